@@ -1,0 +1,114 @@
+/** The desktop shell as the host sees it. Host code and its tests get one handed in. */
+export interface Shell {
+  /** Development runs are not packaged. */
+  packaged: boolean;
+  version: string;
+  /** May hold a sign-in callback link. */
+  argv: string[];
+  userDataDir: string;
+  ready(): Promise<void>;
+
+  /** Synchronous, before ready; false: another one runs. */
+  takeInstanceLock(): boolean;
+  onSecondInstance(listener: (argv: string[]) => void): void;
+  onOpenUrl(listener: (url: string, preventDefault: () => void) => void): void;
+  /** Packaged runs only. */
+  registerScheme(scheme: string): void;
+
+  /** beforeQuit, then each window's close, then willQuit, then exit. */
+  quit(): void;
+  /** Also for a quit that the system asks for. */
+  onBeforeQuit(listener: (cancel: () => void) => void): void;
+  onAllWindowsClosed(listener: () => void): void;
+  onWillQuit(listener: () => void): void;
+  onActivate(listener: () => void): void;
+  windowCount(): number;
+
+  setPermissionRule(allow: (name: string) => boolean): void;
+  createWindow(options: WindowOptions): ShellWindow;
+  channels: ChannelRegistry;
+  /** The index of the chosen button; rejects when the question can't be shown. */
+  messageBox(parent: ShellWindow | null, options: MessageBoxOptions): Promise<number>;
+  /** Works with no window open. */
+  errorBox(title: string, text: string): void;
+  pickFolder(parent: ShellWindow | null): Promise<string | null>;
+  openExternal(url: string): Promise<void>;
+  secrets: SecretBox;
+  /** Follows the system's proxy settings. */
+  fetch: typeof fetch;
+}
+
+export interface SecretBox {
+  available(): boolean;
+  backend?(): string;
+  encrypt(text: string): Uint8Array;
+  decrypt(data: Uint8Array): string;
+}
+
+export interface WindowOptions {
+  width: number;
+  height: number;
+  minWidth: number;
+  minHeight: number;
+  backgroundColor: string;
+  /** The system draws no title bar; the page draws its own drag strip. */
+  hiddenTitleBar?: boolean;
+}
+
+export interface MessageBoxOptions {
+  type: "question" | "warning" | "error" | "info";
+  title: string;
+  message: string;
+  detail?: string;
+  buttons: string[];
+  defaultId?: number;
+  cancelId?: number;
+}
+
+export interface ShellWindow {
+  page: ShellPage;
+  load(url: string): void;
+  /** The user's close and our own close(): both can be cancelled. */
+  onClose(listener: (cancel: () => void) => void): void;
+  onClosed(listener: () => void): void;
+  /** A new window is always denied; the listener only hears the address. */
+  onNewWindow(listener: (url: string) => void): void;
+  isDestroyed(): boolean;
+  isMinimized(): boolean;
+  restore(): void;
+  focus(): void;
+  close(): void;
+}
+
+/** The sender of every request. */
+export interface ShellPage {
+  /** Unique in the process, the same after a reload. */
+  id: number;
+  url(): string;
+  isDestroyed(): boolean;
+  push(channel: string, ...args: unknown[]): void;
+  pushWithPort(channel: string, message: unknown, port: ShellPort): void;
+  onWillNavigate(listener: (url: string, cancel: () => void) => void): void;
+  onNavigationStart(listener: (inPlace: boolean, mainFrame: boolean) => void): void;
+  onProcessGone(listener: () => void): void;
+  onDestroyed(listener: () => void): () => void;
+}
+
+/** The host's end of a port request: the page answers on it once, then it closes. */
+export interface ShellPort {
+  onMessage(listener: (message: unknown) => void): void;
+  onClose(listener: () => void): void;
+  close(): void;
+}
+
+export interface ChannelEvent {
+  sender: ShellPage;
+}
+
+export interface ChannelRegistry {
+  handle(channel: string, handler: (event: ChannelEvent, ...args: unknown[]) => unknown): void;
+  removeHandler(channel: string): void;
+  /** One-way messages. */
+  on(channel: string, listener: (event: ChannelEvent, ...args: unknown[]) => void): void;
+  removeListener(channel: string): void;
+}

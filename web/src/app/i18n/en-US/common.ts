@@ -1,0 +1,32 @@
+import type { Texts } from "../texts.ts";
+import type { common as zh } from "../zh-CN/common.ts";
+
+export const common: Texts<typeof zh> = {
+  back: "Back",
+  cancel: "Cancel",
+  save: "Save",
+  edit: "Edit",
+  done: "Done",
+  delete: "Delete",
+  copy: "Copy",
+  copied: "Copied",
+  details: "Details",
+  addToAssets: "Add to My Assets",
+  addedToAssets: "Added to My Assets",
+  copyPrompt: "Copy prompt",
+  promptCopied: "Prompt copied",
+  created: "Created",
+  updated: "Updated",
+  all: "All",
+  uncategorized: "Uncategorized",
+  view: "View",
+  download: "Download",
+  upload: "Upload",
+  requestCanceled: "Request canceled",
+  durationMinutes: "Duration minutes",
+  durationSeconds: "Duration seconds",
+  imageReadFailed: "Failed to read image",
+  left: "Left",
+  right: "Right",
+  close: "Close",
+};

@@ -1,0 +1,10 @@
+import type { Texts } from "../texts.ts";
+import type { navigation as zh } from "../zh-CN/navigation.ts";
+
+export const navigation: Texts<typeof zh> = {
+  canvas: "Canvas",
+  image: "Image",
+  video: "Video",
+  assets: "Assets",
+  config: "Config",
+};

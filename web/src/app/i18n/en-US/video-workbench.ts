@@ -1,0 +1,33 @@
+import type { Texts } from "../texts.ts";
+import type { videoWorkbench as zh } from "../zh-CN/video-workbench.ts";
+
+export const videoWorkbench: Texts<typeof zh> = {
+  title: "Title",
+  promptPlaceholder: "Prompt placeholder",
+  references: "References",
+  videoReferences: "Video references",
+  audioReferences: "Audio references",
+  removeImage: "Remove image",
+  removeVideo: "Remove video",
+  removeAudio: "Remove audio",
+  dropReferences: "Drop references",
+  noImages: "No images",
+  noVideos: "No videos",
+  noAudio: "No audio",
+  unsupportedFiles: "Unsupported files",
+  imageTooLarge: "Image too large",
+  videoTooLarge: "Video too large",
+  audioTooLarge: "Audio too large",
+  audioDurationInvalid: "Audio duration invalid",
+  clipboardEmpty: "Clipboard empty",
+  clipboardAdded: "Clipboard added",
+  promptRequired: "Prompt required",
+  referenceError: "Reference error",
+  invalidParams: "Invalid params",
+  busy: "Busy",
+  generated: "Generated",
+  timeout: "Timeout",
+  resultTitle: "Result title",
+  source: "Source",
+  empty: "Empty",
+};

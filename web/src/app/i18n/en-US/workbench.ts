@@ -1,0 +1,33 @@
+import type { Texts } from "../texts.ts";
+import type { workbench as zh } from "../zh-CN/workbench.ts";
+
+export const workbench: Texts<typeof zh> = {
+  logs: "Logs",
+  settings: "Settings",
+  prompt: "Prompt",
+  viewPrompts: "View prompts",
+  viewAssets: "View assets",
+  clipboard: "Clipboard",
+  upload: "Upload",
+  adjust: "Adjust",
+  generate: "Generate",
+  results: "Results",
+  waiting: "Waiting",
+  model: "Model",
+  generating: "Generating",
+  success: "Success",
+  failed: "Failed",
+  retry: "Retry",
+  new: "New",
+  selectAll: "Select all",
+  noLogs: "No logs",
+  deleteLogs: "Delete logs",
+  deleteLogsConfirm: "Delete logs confirm",
+  successCount: "Success count",
+  failCount: "Fail count",
+  itemCount: "Item count",
+  untitled: "Untitled",
+  configFirst: "Config first",
+  generationFailed: "Generation failed",
+  retrySuccess: "Retry success",
+};

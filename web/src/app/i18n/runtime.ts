@@ -1,0 +1,62 @@
+import { useSyncExternalStore } from "react";
+import { enUS } from "./en-US/index.ts";
+import { type Dictionary, zhCN } from "./zh-CN/index.ts";
+
+type Leaves<T> = {
+  [K in keyof T & string]: T[K] extends string | readonly string[] ? K : `${K}.${Leaves<T[K]>}`;
+}[keyof T & string];
+export type MessageKey = Leaves<Dictionary>;
+export type Language = "zh-CN" | "en-US";
+export type MessageParams = { defaultValue?: string } & Record<string, string | number>;
+
+export const LOCALE_STORAGE_KEY = "lumavane:locale";
+const FALLBACK: Language = "zh-CN";
+const dictionaries: Record<Language, object> = { "zh-CN": zhCN, "en-US": enUS };
+const listeners = new Set<() => void>();
+
+const isLanguage = (value: unknown): value is Language => value === "zh-CN" || value === "en-US";
+const readStored = () => globalThis.localStorage?.getItem(LOCALE_STORAGE_KEY) ?? FALLBACK;
+let current: Language = (() => {
+  const stored = readStored();
+  return isLanguage(stored) ? stored : FALLBACK;
+})();
+
+function lookup(language: Language, key: string): string | undefined {
+  let node: unknown = dictionaries[language];
+  for (const part of key.split(".")) {
+    if (typeof node !== "object" || node === null || !Object.hasOwn(node, part)) return undefined;
+    node = (node as Record<string, unknown>)[part];
+  }
+  return typeof node === "string" ? node : undefined;
+}
+
+export const hasTranslation = (key: string) => (lookup(current, key) ?? lookup(FALLBACK, key)) !== undefined;
+
+/** The text of a key that is put together at run time; an unknown key is shown as it is. */
+export function translateKey(key: string, params?: MessageParams): string {
+  const text = lookup(current, key) ?? lookup(FALLBACK, key) ?? params?.defaultValue ?? key;
+  if (!params) return text;
+  return text.replace(/\{\{\s*([\w.-]+)\s*\}\}/g, (whole, name: string) =>
+    Object.hasOwn(params, name) ? String(params[name]) : whole,
+  );
+}
+
+export const translate: (key: MessageKey, params?: MessageParams) => string = translateKey;
+
+export const currentLanguage = () => current;
+
+export function setUiLanguage(language: Language) {
+  localStorage.setItem(LOCALE_STORAGE_KEY, language);
+  current = language;
+  for (const listener of listeners) listener();
+}
+
+const subscribe = (listener: () => void) => {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+};
+
+export function useTranslation() {
+  const language = useSyncExternalStore(subscribe, currentLanguage, currentLanguage);
+  return { t: translate, language };
+}

@@ -1,0 +1,4 @@
+export const locale = {
+  zhCN: "简体中文",
+  enUS: "English",
+};

@@ -1,0 +1,4 @@
+export const meta = {
+  title: "lumavane",
+  description: "一个lumavane创作工具",
+};

@@ -1,0 +1,20 @@
+export const projects = {
+  title: "Projects",
+  subtitle: "Manage all your canvases",
+  emptyTitle: "No projects yet",
+  emptyDescription: "Start a new canvas from the composer.",
+  moveToCategory: "Move to category",
+  notFound: "Project not found",
+  more: "More project actions",
+  settings: "Project settings",
+  settingsTabAppearance: "Appearance",
+  delete: "Delete project",
+  create: "New project",
+  namePlaceholder: "Name placeholder",
+  iconLabel: "Icon label",
+  colorLabel: "Color label",
+  confirm: "Create",
+  detail: {
+    subtitle: "Subtitle",
+  },
+};

@@ -1,0 +1,3 @@
+export const theme = {
+  toggle: "Toggle theme",
+};

@@ -1,0 +1,6 @@
+export const uncategorized = {
+  title: "Uncategorized",
+  subtitle: "Subtitle",
+  emptyTitle: "Empty title",
+  emptyDescription: "Empty description",
+};

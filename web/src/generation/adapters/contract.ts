@@ -1,0 +1,74 @@
+import type { AiConfig } from "../../types/ai-config.ts";
+import type { RemoteMediaTaskPhase, RemoteRecoveryPhase } from "../../types/remote-task.ts";
+
+export type MediaModality = "image" | "video" | "speech" | "music";
+export type GenerationParams = Record<string, unknown>;
+
+export type GenerationResult =
+  | { kind: "image"; sources: string[] }
+  | { kind: "video"; source: Blob | string; mimeType: string }
+  | { kind: "audio"; source: Blob | string; mimeType: string };
+
+export type RemoteQueryResult =
+  | {
+      status: "pending";
+      phase?: Exclude<RemoteMediaTaskPhase, "saving">;
+      progress?: number;
+      recoveryPhase?: RemoteRecoveryPhase;
+    }
+  | { status: "succeeded"; result: GenerationResult }
+  | { status: "failed"; error: string }
+  | { status: "submission_unknown"; error: string };
+
+/** The configuration with the channel's address, key and format laid over it, for one model. */
+export type ModelRequestConfig = AiConfig;
+
+export interface AdapterContext {
+  config: ModelRequestConfig;
+  channelId: string;
+  prompt: string;
+  images: string[];
+  audios?: string[];
+  videos?: string[];
+  params: GenerationParams;
+  idempotencyKey?: string;
+  signal?: AbortSignal;
+}
+
+export interface AdapterQueryContext extends AdapterContext {
+  taskId: string;
+  recover?: boolean;
+  onPhase?: (phase: RemoteMediaTaskPhase) => Promise<void>;
+}
+
+interface AdapterIdentity {
+  id: string;
+  version: number;
+  modality: MediaModality;
+}
+
+export interface DirectMediaAdapter extends AdapterIdentity {
+  execution: "direct";
+  generate(context: AdapterContext): Promise<GenerationResult>;
+}
+
+export interface RemoteMediaAdapter extends AdapterIdentity {
+  execution: "remote_task";
+  /** The service deduplicates submissions that carry the same key, so an unknown outcome may be sent again. */
+  idempotentSubmit?: boolean;
+  submit(context: AdapterContext): Promise<{ taskId: string }>;
+  query(context: AdapterQueryContext): Promise<RemoteQueryResult>;
+  recover?(context: AdapterQueryContext): Promise<RemoteQueryResult>;
+}
+
+/** Wraps the protocol of one outside service for one modality. */
+export type MediaAdapter = DirectMediaAdapter | RemoteMediaAdapter;
+
+export interface GenerationRequest {
+  config: AiConfig;
+  modality: MediaModality;
+  prompt: string;
+  images?: string[];
+  params?: GenerationParams;
+  signal?: AbortSignal;
+}

@@ -1,0 +1,86 @@
+import { type IDBPDatabase, openDB } from "idb";
+
+/** A key-value store kept as one object store of a named page database. */
+export interface KeyValueStore<T> {
+  get(key: string): Promise<T | undefined>;
+  set(key: string, value: T): Promise<void>;
+  remove(key: string): Promise<void>;
+  keys(): Promise<string[]>;
+}
+
+/** A connection is lost when another tab adds a store; the call is then made again on a new one. */
+const LOST = new Set(["InvalidStateError", "VersionError", "AbortError"]);
+const ATTEMPTS = 10;
+
+export class Database {
+  #name: string;
+  #stores: readonly string[];
+  #opened: Promise<IDBPDatabase | undefined> = Promise.resolve(undefined);
+
+  /** The given stores are all made at the first opening; others join when they are first used. */
+  constructor(name: string, stores: readonly string[] = []) {
+    this.#name = name;
+    this.#stores = stores;
+  }
+
+  store<T>(store: string): KeyValueStore<T> {
+    return {
+      get: (key) => this.#run(store, (db) => db.get(store, key)),
+      set: (key, value) => this.#run(store, async (db) => void (await db.put(store, value, key))),
+      remove: (key) => this.#run(store, (db) => db.delete(store, key)),
+      keys: () => this.#run(store, async (db) => (await db.getAllKeys(store)).map(String)),
+    };
+  }
+
+  async #run<R>(store: string, action: (db: IDBPDatabase) => Promise<R>): Promise<R> {
+    for (let attempt = 1; ; attempt += 1) {
+      try {
+        return await action(await this.#open(store));
+      } catch (error) {
+        if (!(error instanceof DOMException && LOST.has(error.name)) || attempt === ATTEMPTS) throw error;
+      }
+    }
+  }
+
+  /** Opens are made one after another, so that each sees the stores which the one before has added. */
+  #open(store: string): Promise<IDBPDatabase> {
+    const opened = this.#opened
+      .catch(() => undefined)
+      .then(async (db) => {
+        let current = db ?? (await this.#connect());
+        // Another tab may have taken the same version for a store of its own.
+        while (!current.objectStoreNames.contains(store)) {
+          current.close();
+          current = await this.#connect(current.version + 1, store);
+        }
+        return current;
+      });
+    this.#opened = opened;
+    return opened;
+  }
+
+  #connect(version?: number, store?: string): Promise<IDBPDatabase> {
+    const forget = () => {
+      this.#opened = this.#opened.then(
+        (db) => (db === connection ? undefined : db),
+        () => undefined,
+      );
+    };
+    let connection: IDBPDatabase | undefined;
+    return openDB(this.#name, version, {
+      upgrade: (db) => {
+        for (const name of store ? [...this.#stores, store] : this.#stores) {
+          if (!db.objectStoreNames.contains(name)) db.createObjectStore(name);
+        }
+      },
+      blocking: () => {
+        forget();
+        connection?.close();
+      },
+      terminated: forget,
+    }).then((db) => {
+      connection = db;
+      return db;
+    });
+  }
+}

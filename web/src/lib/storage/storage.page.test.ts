@@ -1,0 +1,55 @@
+import { expect, test } from "vitest";
+import { Database, type KeyValueStore } from "./database.ts";
+import { guardedDatabaseStorage, guardedLocalStorage, unreadableKey } from "./guarded-storage.ts";
+import { PAGE_STORES, pageStore } from "./page-database.ts";
+
+test("stores opened at the same time all keep their values, the known ones and those made later", async () => {
+  const late = new Database("probe", ["first"]);
+  const read = ["first", "second", "third"].map(async (name) => {
+    const store = late.store<Blob>(name);
+    await store.set("k", new Blob([name]));
+    return (await store.get("k"))?.text();
+  });
+  expect(await Promise.all(read)).toEqual(["first", "second", "third"]);
+  await Promise.all(PAGE_STORES.map((name) => pageStore<string>(name).set("k", name)));
+  expect(await Promise.all(PAGE_STORES.map((name) => pageStore<string>(name).get("k")))).toEqual([...PAGE_STORES]);
+});
+
+const silent = { onError: () => {} };
+
+test("an unreadable text is kept under a second key before the store writes again", async () => {
+  localStorage.setItem("s", "{");
+  const local = guardedLocalStorage(silent);
+  expect(local.getItem("s")).toBeNull();
+  local.setItem("s", { state: 1 });
+  expect([localStorage.getItem("s"), localStorage.getItem(unreadableKey("s"))]).toEqual(['{"state":1}', "{"]);
+
+  const texts = new Database("guarded").store<string>("texts");
+  await texts.set("s", "{");
+  const kept = guardedDatabaseStorage(texts, silent);
+  expect(await kept.getItem("s")).toBeNull();
+  await kept.setItem("s", { state: 1 });
+  expect([await texts.get("s"), await texts.get(unreadableKey("s"))]).toEqual(['{"state":1}', "{"]);
+});
+
+test("after a failed read nothing is written", async () => {
+  const written: string[] = [];
+  let failing = true;
+  const texts: KeyValueStore<string> = {
+    get: async () => {
+      if (failing) throw new Error("disk");
+      return undefined;
+    },
+    set: async (_, text) => void written.push(text),
+    remove: async () => {},
+    keys: async () => [],
+  };
+  const storage = guardedDatabaseStorage<number>(texts, silent);
+  await storage.getItem("s");
+  await storage.setItem("s", { state: 1 });
+  expect(written).toEqual([]);
+  failing = false;
+  await storage.getItem("s");
+  await storage.setItem("s", { state: 2 });
+  expect(written).toEqual(['{"state":2}']);
+});
