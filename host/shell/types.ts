@@ -20,7 +20,8 @@ export interface Shell {
   /** Also for a quit that the system asks for. */
   onBeforeQuit(listener: (cancel: () => void) => void): void;
   onAllWindowsClosed(listener: () => void): void;
-  onWillQuit(listener: () => void): void;
+  /** The program ends when everything that these began has settled. */
+  onWillQuit(listener: () => void | Promise<void>): void;
   onActivate(listener: () => void): void;
   windowCount(): number;
 
@@ -87,7 +88,8 @@ export interface ShellPage {
   url(): string;
   isDestroyed(): boolean;
   push(channel: string, ...args: unknown[]): void;
-  pushWithPort(channel: string, message: unknown, port: ShellPort): void;
+  /** Sends a request that carries a port of its own; gives the host's end of it. */
+  pushWithPort(channel: string, message: unknown): ShellPort;
   onWillNavigate(listener: (url: string, cancel: () => void) => void): void;
   onNavigationStart(listener: (inPlace: boolean, mainFrame: boolean) => void): void;
   onProcessGone(listener: () => void): void;
