@@ -1,0 +1,63 @@
+export type AccountErrorCode =
+  | "auth_start_failed"
+  | "auth_callback_invalid"
+  | "auth_expired"
+  | "session_revoked"
+  | "secure_storage_unavailable"
+  | "account_refresh_failed";
+
+export type AccountSection = "subscription" | "usage" | "entitlements";
+
+export interface AccountSnapshot {
+  account: { subjectId: string; email: string | null; displayName: string | null; avatarUrl: string | null };
+  subscription: {
+    plan: "free" | "standard" | "pro";
+    status: string;
+    currentPeriodEndsAt: string | null;
+    cancelAtPeriodEnd: boolean;
+  };
+  usage: { balance: number; usedUnits: number; periodStart: string; periodEnd: string };
+  entitlements: { code: string; state: string; limitValue: number | null; validUntil: string | null }[];
+  fetchedAt: string;
+  /** Sections that could not be read and show their earlier values. */
+  staleSections?: AccountSection[];
+}
+
+/** What the page knows of the account. It never holds a credential. */
+export type AccountState =
+  | { state: "signed-out" }
+  | { state: "signing-in" }
+  | { state: "loading"; previous?: AccountSnapshot }
+  | { state: "ready"; snapshot: AccountSnapshot }
+  | { state: "stale"; snapshot: AccountSnapshot; code: AccountErrorCode }
+  | { state: "error"; code: AccountErrorCode };
+
+export interface ReferralInfo {
+  enabled: boolean;
+  code: string;
+  shareUrl: string;
+  referrerRewardCredits: number;
+  refereeBonusCredits: number;
+  invitedCount: number;
+  revokedCount: number;
+  earnedCreditsTotal: number;
+}
+
+export type ReleaseStatus = "idle" | "up_to_date" | "soft_update" | "force_update";
+
+export interface ReleasePolicy {
+  minVersion: string;
+  latestVersion: string;
+  downloadUrl: string;
+  notes: string;
+  updatedAt: string | null;
+}
+
+export interface ReleaseState {
+  status: ReleaseStatus;
+  policy: ReleasePolicy | null;
+  /** When the last check succeeded. */
+  checkedAt: string | null;
+}
+
+export const INITIAL_RELEASE_STATE: ReleaseState = { status: "idle", policy: null, checkedAt: null };
