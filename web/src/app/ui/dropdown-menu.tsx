@@ -1,0 +1,109 @@
+import { Check, ChevronRight } from "lucide-react";
+import { DropdownMenu as Primitive } from "radix-ui";
+import type { ComponentProps } from "react";
+import { cn } from "./cn.ts";
+import { Z_LAYERS } from "./layers.ts";
+
+export const DropdownMenu = Primitive.Root;
+export const DropdownMenuTrigger = Primitive.Trigger;
+export const DropdownMenuGroup = Primitive.Group;
+export const DropdownMenuSub = Primitive.Sub;
+
+const SURFACE =
+  "floats min-w-32 overflow-y-auto rounded-2xl border border-border bg-popover/95 p-1 text-popover-foreground text-sm shadow-menu backdrop-blur-md";
+const ITEM =
+  "relative flex cursor-default select-none items-center gap-1.5 rounded-xl px-2.5 py-1.5 outline-none focus:bg-accent data-disabled:pointer-events-none data-disabled:opacity-50 data-[inset=true]:pl-7 [&_svg:not([class*=size-])]:size-4 [&_svg]:shrink-0";
+
+export function DropdownMenuContent({
+  className,
+  align = "start",
+  sideOffset = 4,
+  style,
+  ...props
+}: ComponentProps<typeof Primitive.Content>) {
+  return (
+    <Primitive.Portal>
+      <Primitive.Content
+        data-slot="dropdown-menu-content"
+        data-canvas-no-zoom
+        align={align}
+        sideOffset={sideOffset}
+        className={cn(
+          "max-h-(--radix-dropdown-menu-content-available-height) w-(--radix-dropdown-menu-trigger-width) origin-(--radix-dropdown-menu-content-transform-origin)",
+          SURFACE,
+          className,
+        )}
+        style={{ zIndex: Z_LAYERS.dropdown, ...style }}
+        {...props}
+      />
+    </Primitive.Portal>
+  );
+}
+
+export function DropdownMenuItem({
+  className,
+  inset,
+  variant = "default",
+  ...props
+}: ComponentProps<typeof Primitive.Item> & { inset?: boolean; variant?: "default" | "destructive" }) {
+  return (
+    <Primitive.Item
+      data-slot="dropdown-menu-item"
+      data-variant={variant}
+      data-inset={inset}
+      className={cn(
+        ITEM,
+        "data-[variant=destructive]:text-destructive data-[variant=destructive]:focus:bg-destructive/10 dark:data-[variant=destructive]:focus:bg-destructive/20",
+        className,
+      )}
+      {...props}
+    />
+  );
+}
+
+export const DropdownMenuCheckboxItem = ({
+  className,
+  children,
+  ...props
+}: ComponentProps<typeof Primitive.CheckboxItem>) => (
+  <Primitive.CheckboxItem data-slot="dropdown-menu-checkbox-item" className={cn(ITEM, "pr-8", className)} {...props}>
+    {children}
+    <Primitive.ItemIndicator className="absolute right-2">
+      <Check aria-hidden />
+    </Primitive.ItemIndicator>
+  </Primitive.CheckboxItem>
+);
+
+export const DropdownMenuSubTrigger = ({
+  className,
+  children,
+  ...props
+}: ComponentProps<typeof Primitive.SubTrigger>) => (
+  <Primitive.SubTrigger
+    data-slot="dropdown-menu-sub-trigger"
+    className={cn(ITEM, "data-[state=open]:bg-accent", className)}
+    {...props}
+  >
+    {children}
+    <ChevronRight className="ml-auto text-muted-foreground" aria-hidden />
+  </Primitive.SubTrigger>
+);
+
+export const DropdownMenuSubContent = ({ className, style, ...props }: ComponentProps<typeof Primitive.SubContent>) => (
+  <Primitive.Portal>
+    <Primitive.SubContent
+      data-slot="dropdown-menu-sub-content"
+      data-canvas-no-zoom
+      className={cn("max-h-72 max-w-64", SURFACE, className)}
+      style={{ zIndex: Z_LAYERS.dropdown, ...style }}
+      {...props}
+    />
+  </Primitive.Portal>
+);
+
+export const DropdownMenuSeparator = ({ className, ...props }: ComponentProps<typeof Primitive.Separator>) => (
+  <Primitive.Separator className={cn("mx-2 my-1 h-px bg-border", className)} {...props} />
+);
+export const DropdownMenuLabel = ({ className, ...props }: ComponentProps<typeof Primitive.Label>) => (
+  <Primitive.Label className={cn("px-2.5 pt-1.5 pb-1 text-muted-foreground text-xs", className)} {...props} />
+);

@@ -1,0 +1,58 @@
+import { CircleAlert, CircleCheck, Info, LoaderCircle, TriangleAlert } from "lucide-react";
+import { Toaster, toast } from "sonner";
+
+export type NoticeKind = "success" | "error" | "warning" | "info" | "loading";
+export interface NoticeOptions {
+  /** Replaces the earlier notice with this key. */
+  key?: string;
+  /** Seconds; 0 keeps the notice until it is replaced or closed. */
+  duration?: number;
+}
+
+const ICONS = {
+  success: <CircleCheck className="size-4 text-success" aria-hidden />,
+  error: <CircleAlert className="size-4 text-danger" aria-hidden />,
+  warning: <TriangleAlert className="size-4 text-warning" aria-hidden />,
+  info: <Info className="size-4 text-info" aria-hidden />,
+  loading: <LoaderCircle className="size-4 animate-spin text-muted-foreground" aria-hidden />,
+};
+/** Bad news needs longer to be read. */
+const SECONDS: Record<NoticeKind, number> = { success: 3, info: 3, loading: 3, warning: 5, error: 6 };
+
+/** Shows a short message above everything else. Can be called from stores. */
+export function notify(kind: NoticeKind, text: string, options: NoticeOptions = {}) {
+  const seconds = options.duration ?? SECONDS[kind];
+  toast(text, {
+    id: options.key,
+    duration: seconds === 0 ? Number.POSITIVE_INFINITY : seconds * 1000,
+    icon: ICONS[kind],
+    className: `notice-${kind}`,
+    closeButton: seconds === 0 && kind !== "loading",
+  });
+}
+
+export const dismissNotice = (key: string) => {
+  toast.dismiss(key);
+};
+
+/** Where notices appear; the root of the page has one. */
+export const Notices = () => (
+  <Toaster
+    position="top-center"
+    offset={16}
+    gap={8}
+    visibleToasts={4}
+    // Modal dialogs switch the pointer off for the rest of the body.
+    className="pointer-events-auto"
+    toastOptions={{
+      unstyled: true,
+      classNames: {
+        toast:
+          "group flex w-fit max-w-[min(32rem,calc(100vw-2rem))] items-start gap-2 rounded-xl border border-border bg-popover px-3.5 py-2.5 text-[13px] text-popover-foreground leading-5 shadow-overlay pointer-events-auto",
+        icon: "mt-0.5 shrink-0",
+        title: "whitespace-pre-wrap break-words",
+        closeButton: "order-last -mr-1 ml-1 rounded-md p-0.5 text-muted-foreground hover:bg-accent",
+      },
+    }}
+  />
+);
