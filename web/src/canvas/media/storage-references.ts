@@ -1,0 +1,75 @@
+import { appState, pageStore } from "../../lib/storage/page-database.ts";
+
+/** Reads what a store holds now; undefined as long as it isn't loaded. */
+export type ReferenceReader = () => unknown;
+
+const readers = new Map<string, ReferenceReader>();
+
+/** Whatever a store holds keeps its media. While a registered store isn't loaded, no medium is cleaned up. */
+export function registerStorageReferences(name: string, read: ReferenceReader): () => void {
+  readers.set(name, read);
+  return () => {
+    if (readers.get(name) === read) readers.delete(name);
+  };
+}
+
+/** What all registered stores hold, or undefined when one of them isn't loaded. */
+export function readStorageReferences(): Record<string, unknown> | undefined {
+  const held: Record<string, unknown> = {};
+  for (const [name, read] of readers) {
+    const value = read();
+    if (value === undefined) return undefined;
+    held[name] = value;
+  }
+  return held;
+}
+
+function collect(root: unknown, accept: (key: string) => boolean, keys: Set<string>): Set<string> {
+  const seen = new Set<object>();
+  const waiting: unknown[] = [root];
+  while (waiting.length > 0) {
+    const value = waiting.pop();
+    if (typeof value !== "object" || value === null || ArrayBuffer.isView(value) || seen.has(value)) continue;
+    seen.add(value);
+    if (value instanceof Map || value instanceof Set) for (const item of value.values()) waiting.push(item);
+    if ("storageKey" in value && typeof value.storageKey === "string" && accept(value.storageKey)) {
+      keys.add(value.storageKey);
+    }
+    for (const field of Object.values(value)) if (typeof field === "object") waiting.push(field);
+  }
+  return keys;
+}
+
+export const collectImageStorageKeys = (value: unknown, keys = new Set<string>()): Set<string> =>
+  collect(value, (key) => key.startsWith("image:"), keys);
+
+export const collectMediaStorageKeys = (value: unknown, keys = new Set<string>()): Set<string> =>
+  collect(value, (key) => key.includes(":"), keys);
+
+export async function collectGenerationLogStorageKeys(keys = new Set<string>()): Promise<Set<string>> {
+  for (const name of ["image_generation_logs", "video_generation_logs"] as const) {
+    const logs = pageStore<unknown>(name);
+    for (const key of await logs.keys()) collect(await logs.get(key), () => true, keys);
+  }
+  return keys;
+}
+
+const STORAGE_KEY = /\b(?:image|video|audio|file|glb):[\w-]{21}/g;
+
+/** Texts that could not be read were set aside. As long as they are there, their media may still be asked for. */
+async function collectUnreadableStorageKeys(keys: Set<string>): Promise<Set<string>> {
+  for (const name of await appState.keys()) {
+    if (!name.includes(":unreadable")) continue;
+    for (const [key] of ((await appState.get(name)) ?? "").matchAll(STORAGE_KEY)) keys.add(key);
+  }
+  return keys;
+}
+
+/**
+ * A look at everything that keeps a medium. The values are read last, after all waiting, so that the answer is as
+ * fresh as the deletion that follows it.
+ */
+export async function collectReferencedKeys(getRoot: () => unknown): Promise<ReadonlySet<string>> {
+  const keys = await collectUnreadableStorageKeys(await collectGenerationLogStorageKeys());
+  return collectMediaStorageKeys(getRoot(), keys);
+}
