@@ -1,5 +1,3 @@
-import type { BridgeSetup } from "../../bridge/types.ts";
-
 /** The desktop shell as the host sees it. Host code and its tests get one handed in. */
 export interface Shell {
   /** Development runs are not packaged. */
@@ -56,8 +54,6 @@ export interface WindowOptions {
   backgroundColor: string;
   /** The system draws no title bar; the page draws its own drag strip. */
   hiddenTitleBar?: boolean;
-  /** Handed to the bridge script as `setup`, before the page's own code runs. */
-  bridgeSetup?: BridgeSetup;
 }
 
 export interface MessageBoxOptions {
