@@ -1,0 +1,35 @@
+import type { ApiFormat, ModelCapability } from "../../types/ai-config.ts";
+import { resolveModelRoute } from "./model-routes.ts";
+import type { RouteProvider } from "./route-rules.ts";
+
+/** What is known of a model's channel when its abilities are guessed. */
+export interface ModelContext {
+  provider?: RouteProvider;
+  baseUrl?: string;
+  apiFormat?: ApiFormat;
+}
+
+export function inferModelCapability(name: string, channel: ModelContext = {}): ModelCapability {
+  const { modality } = resolveModelRoute({
+    provider: channel.provider,
+    baseUrl: channel.baseUrl ?? "",
+    apiFormat: channel.apiFormat ?? "openai",
+    model: name,
+  });
+  if (modality === "speech" || modality === "music") return "audio";
+  return modality === "unknown" ? "text" : modality;
+}
+
+const SEES_IMAGES = [
+  /^gpt-(?:4o|4\.1|5(?:[.-]|$))/,
+  /^claude-(?:3|sonnet|opus|haiku)/,
+  /(?:^|[-_/])(?:vision|vl|4v)(?:$|[-_/])/,
+  /^kimi-k2\.5(?:[-_]|$)/,
+  /^minimax-m3(?:[-_.]|$)/,
+];
+
+/** True, or nothing when the name doesn't tell. */
+export function guessSupportsImageInput(name: string, channel: ModelContext = {}): true | undefined {
+  const lower = name.trim().toLowerCase();
+  return channel.apiFormat === "gemini" || SEES_IMAGES.some((pattern) => pattern.test(lower)) || undefined;
+}

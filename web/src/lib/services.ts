@@ -1,0 +1,38 @@
+/** Where the outside services publish their interfaces. */
+const PUBLISHED = {
+  openai: "https://api.openai.com",
+  gemini: "https://generativelanguage.googleapis.com",
+  fal: "https://queue.fal.run",
+  "fal-catalog": "https://api.fal.ai",
+  openrouter: "https://openrouter.ai",
+  "minimax-cn": "https://api.minimaxi.com",
+  "minimax-global": "https://api.minimax.io",
+  deepseek: "https://api.deepseek.com",
+  moonshot: "https://api.moonshot.cn",
+  zhipu: "https://open.bigmodel.cn",
+  hiapi: "https://api.hiapi.ai",
+  autodl: "https://www.autodl.art",
+} as const;
+export type ServiceName = keyof typeof PUBLISHED;
+
+const FURTHER_HOSTS: Partial<Record<ServiceName, readonly string[]>> = {
+  fal: ["fal.run"],
+  "minimax-cn": ["api.minimax.chat"],
+  "minimax-global": ["api.minimaxi.chat"],
+  moonshot: ["api.moonshot.ai"],
+  zhipu: ["api.z.ai"],
+  autodl: ["autodl.art"],
+};
+
+/** The origin of a service. A run against stand-ins names theirs in the runtime configuration: "SERVICE_fal". */
+export function serviceOrigin(name: ServiceName): string {
+  const { __RUNTIME_CONFIG__: runtime } = globalThis as { __RUNTIME_CONFIG__?: Record<string, unknown> };
+  const given = runtime?.[`SERVICE_${name}`];
+  return typeof given === "string" && given !== "" ? given : PUBLISHED[name];
+}
+
+/** The host names under which a service is known, whatever a test run puts in its place. */
+export const publishedHosts = (name: ServiceName): string[] => [
+  new URL(PUBLISHED[name]).hostname,
+  ...(FURTHER_HOSTS[name] ?? []),
+];
