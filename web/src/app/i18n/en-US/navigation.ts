@@ -3,8 +3,8 @@ import type { navigation as zh } from "../zh-CN/navigation.ts";
 
 export const navigation: Texts<typeof zh> = {
   canvas: "Canvas",
-  image: "Image",
+  image: "Images",
   video: "Video",
-  assets: "Assets",
-  config: "Config",
+  assets: "My assets",
+  config: "Settings",
 };

@@ -2,7 +2,7 @@ import type { Texts } from "../texts.ts";
 import type { sidebar as zh } from "../zh-CN/sidebar.ts";
 
 export const sidebar: Texts<typeof zh> = {
-  navLabel: "Nav label",
+  navLabel: "Main navigation",
   collapse: "Collapse sidebar",
   start: "Start Creating",
   skills: "Skills",

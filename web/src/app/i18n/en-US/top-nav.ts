@@ -5,7 +5,7 @@ export const topNav: Texts<typeof zh> = {
   openMenu: "Open menu",
   menu: "Menu",
   navigation: "Navigation",
-  openAgent: "Open agent",
+  openAgent: "Open Agent",
   closeAgent: "Close Agent",
   plugins: "Plugins",
   docs: "Docs",

@@ -3,7 +3,7 @@ import type { uncategorized as zh } from "../zh-CN/uncategorized.ts";
 
 export const uncategorized: Texts<typeof zh> = {
   title: "Uncategorized",
-  subtitle: "Subtitle",
-  emptyTitle: "Empty title",
-  emptyDescription: "Empty description",
+  subtitle: "Canvases that don't belong to a project yet",
+  emptyTitle: "No uncategorized canvases",
+  emptyDescription: "Canvases without a project appear here.",
 };

@@ -19,15 +19,9 @@ export const version: Texts<typeof zh> = {
   unreleased: "Unreleased",
   latest: "Latest",
   current: "Current",
-  readFailed: "Read failed",
-  changelogFailed: "Changelog failed",
+  readFailed: "Failed to read version information",
+  changelogFailed: "Failed to load the changelog",
   updated: "Latest version information loaded",
   updateFailed: "Failed to load the latest version information",
-  types: {
-    added: "Added",
-    fixed: "Fixed",
-    changed: "Changed",
-    optimized: "Optimized",
-    docs: "Docs",
-  },
+  types: { added: "Added", fixed: "Fixed", changed: "Changed", optimized: "Optimized", docs: "Docs" },
 };

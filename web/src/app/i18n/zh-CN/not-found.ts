@@ -1,5 +1,5 @@
 export const notFound = {
-  title: "Page not found",
-  description: "There is no page at this address. It may have moved or been merged into another section.",
-  home: "Back to home",
+  title: "页面不存在",
+  description: "这个地址没有对应的页面，它可能已被移动，或已并入其他栏目。",
+  home: "返回首页",
 };

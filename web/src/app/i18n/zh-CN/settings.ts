@@ -1,7 +1,7 @@
 export const settings = {
   memory: {
-    nav: "Memory",
+    nav: "记忆",
     description:
-      "Preferences and conventions the agent saves during chats. Stored locally at ~/.lumavane/agent/memory/MEMORY.md and applied across projects and sessions.",
+      "Agent 在对话中记下的偏好与约定，保存在本地 ~/.lumavane/agent/memory/MEMORY.md，对所有项目和会话生效。",
   },
 };

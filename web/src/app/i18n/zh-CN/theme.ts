@@ -1,3 +1,1 @@
-export const theme = {
-  toggle: "Toggle theme",
-};
+export const theme = { toggle: "切换主题" };
