@@ -1,0 +1,123 @@
+import { assertNever } from "#lib/assert-never.ts";
+import { type FromPage, HANDSHAKE, type ToPage } from "./messages.ts";
+import type { BridgeEnvironment, BridgePort, BridgeTransport } from "./types.ts";
+import { decode, encode } from "./wire.ts";
+
+/** The shell puts this value around the script, so that it is known before any code of the page runs. */
+declare const BRIDGE_ENVIRONMENT: BridgeEnvironment;
+
+type Listener = (...args: never[]) => void;
+
+/** The page's end of the connection. Calls made before it stands wait for it. */
+export function connectToHost(): BridgeTransport {
+  const calls = new Map<number, { resolve: (value: unknown) => void; reject: (error: Error) => void }>();
+  const pushes = createListeners<(...args: unknown[]) => void>();
+  const requests = createListeners<(message: unknown, port: BridgePort) => void>();
+  const early: ArrayBuffer[] = [];
+  let relay: MessagePort | null = null;
+  let lost = false;
+  let lastCall = 0;
+
+  const post = (message: FromPage) => {
+    const { buffer } = encode(message);
+    if (relay) relay.postMessage(buffer, [buffer]);
+    else early.push(buffer);
+  };
+
+  function receive(message: ToPage) {
+    switch (message[0]) {
+      case "result":
+        calls.get(message[1])?.resolve(message[2]);
+        calls.delete(message[1]);
+        return;
+      case "failure":
+        calls.get(message[1])?.reject(new Error(message[2]));
+        calls.delete(message[1]);
+        return;
+      case "push":
+        pushes.call(message[1], ...message[2]);
+        return;
+      case "request": {
+        const [, id, channel, value] = message;
+        requests.call(channel, value, {
+          postMessage: (answer) => post(["answer", id, answer]),
+          close: () => post(["close", id]),
+        });
+        return;
+      }
+      default:
+        assertNever(message);
+    }
+  }
+
+  function lose() {
+    lost = true;
+    for (const call of calls.values()) call.reject(connectionLost());
+    calls.clear();
+  }
+
+  onRelay((port) => {
+    relay = port;
+    port.onmessage = ({ data }: MessageEvent<ArrayBuffer | null>) => {
+      if (data) receive(decode(new Uint8Array(data)) as ToPage);
+      else lose();
+    };
+    for (const frame of early.splice(0)) port.postMessage(frame, [frame]);
+  });
+
+  return {
+    environment: BRIDGE_ENVIRONMENT,
+    invoke: (channel, ...args) =>
+      new Promise((resolve, reject) => {
+        if (lost) throw connectionLost();
+        const id = ++lastCall;
+        post(["call", id, channel, args]);
+        calls.set(id, { resolve, reject });
+      }),
+    send: (channel, ...args) => post(["send", channel, args]),
+    on: pushes.add,
+    onPortRequest: requests.add,
+  };
+}
+
+/** Gives the page one object that it can neither change nor replace. */
+export function exposeToPage(name: string, value: object): void {
+  for (const part of Object.values(value)) if (typeof part === "object" && part !== null) Object.freeze(part);
+  Object.defineProperty(window, name, { value: Object.freeze(value), enumerable: true });
+}
+
+const connectionLost = () => new Error("The connection to the host is lost");
+
+/** The first listener of all, so no code of the page sees the port go by. */
+function onRelay(connect: (port: MessagePort) => void): void {
+  const listen = (event: MessageEvent) => {
+    const [port] = event.ports;
+    if (event.source !== window || event.data !== HANDSHAKE || !port) return;
+    event.stopImmediatePropagation();
+    window.removeEventListener("message", listen, true);
+    connect(port);
+  };
+  window.addEventListener("message", listen, true);
+}
+
+function createListeners<L extends Listener>() {
+  const listeners = new Map<string, Set<{ listener: L }>>();
+  return {
+    add(channel: string, listener: L): () => void {
+      const entry = { listener };
+      const set = listeners.get(channel) ?? new Set();
+      listeners.set(channel, set.add(entry));
+      return () => void set.delete(entry);
+    },
+    /** One listener that fails doesn't keep the message from the others. */
+    call(channel: string, ...args: Parameters<L>) {
+      for (const { listener } of [...(listeners.get(channel) ?? [])]) {
+        try {
+          listener(...args);
+        } catch (error) {
+          reportError(error);
+        }
+      }
+    },
+  };
+}
