@@ -10,6 +10,7 @@ import { canvas } from "./canvas.ts";
 import { common } from "./common.ts";
 import { composer } from "./composer.ts";
 import { config } from "./config.ts";
+import { directImport } from "./direct-import.ts";
 import { fal } from "./fal.ts";
 import { falGenerationErrors } from "./fal-generation-errors.ts";
 import { generation } from "./generation.ts";
@@ -66,4 +67,5 @@ export const enUS: Texts<Dictionary> = {
   config,
   agent,
   locale,
+  directImport,
 };

@@ -8,6 +8,7 @@ import { canvas } from "./canvas.ts";
 import { common } from "./common.ts";
 import { composer } from "./composer.ts";
 import { config } from "./config.ts";
+import { directImport } from "./direct-import.ts";
 import { fal } from "./fal.ts";
 import { falGenerationErrors } from "./fal-generation-errors.ts";
 import { generation } from "./generation.ts";
@@ -64,5 +65,6 @@ export const zhCN = {
   config,
   agent,
   locale,
+  directImport,
 };
 export type Dictionary = typeof zhCN;

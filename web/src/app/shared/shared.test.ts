@@ -1,0 +1,51 @@
+import { expect, test } from "vitest";
+import { buildFileTree } from "./file-tree.ts";
+import { clampCanvasImageCount, formatByteSize } from "./format.ts";
+import { useHomeDraftStore } from "./home-draft-store.ts";
+import { stripThinkBlocks } from "./strip-think-blocks.ts";
+import { isVersionNewer } from "./versions.ts";
+
+test("numbers are written as the settings show them", () => {
+  expect([1023, 1024, 1536, 1048576].map(formatByteSize)).toEqual(["1023B", "1.0KB", "1.5KB", "1.0MB"]);
+  expect(["", "many", 0, 0.5, 40, -2].map(clampCanvasImageCount)).toEqual(["3", "3", "3", "1", "15", "2"]);
+});
+
+test.each([
+  ["no thinking", "no thinking"],
+  ["<think>a\nb</think>answer", "answer"],
+  ["<think>only thoughts</think>", "<think>only thoughts</think>"],
+  ["answer <think>cut off", "answer "],
+  ["<think>open\nanswer", "<think>open\nanswer"],
+])("thinking is taken out of %j", (text, answer) => {
+  expect(stripThinkBlocks(text)).toBe(answer);
+});
+
+test("versions compare by number, three parts deep", () => {
+  expect(isVersionNewer("1.2", "1.2.0")).toBe(false);
+  expect(isVersionNewer("1.2.9", "1.10.0")).toBe(true);
+  expect(isVersionNewer("2.0.0", "1.9.9")).toBe(false);
+});
+
+test("paths become folders in order of appearance", () => {
+  expect(buildFileTree(["a/b.md", "a/c/d.md"])).toEqual([
+    {
+      name: "a",
+      path: "a",
+      children: [
+        { name: "b.md", path: "a/b.md" },
+        { name: "c", path: "a/c", children: [{ name: "d.md", path: "a/c/d.md" }] },
+      ],
+    },
+  ]);
+});
+
+test("files that finish loading after a reset don't reach the new draft", () => {
+  const { draftId, resetDraft, appendAttachments } = useHomeDraftStore.getState();
+  const file = { id: "a", name: "a.png", type: "image/png", size: 1, url: "", dataUrl: "" };
+  resetDraft();
+  appendAttachments(draftId, [file]);
+  expect(useHomeDraftStore.getState().attachments).toEqual([]);
+  appendAttachments(draftId + 1, [file]);
+  expect(useHomeDraftStore.getState().attachments).toEqual([file]);
+  resetDraft();
+});
