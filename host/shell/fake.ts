@@ -232,7 +232,7 @@ export function createFakeShell(options: FakeShellOptions = {}): FakeShell {
       if (!shell.answer) throw new Error("The question can't be shown");
       return shell.answer(question);
     },
-    errorBox: (title, text) => void shell.errorBoxes.push({ title, text }),
+    errorBox: async (title, text) => void shell.errorBoxes.push({ title, text }),
     pickFolder: async () => shell.folder,
     openExternal: async (url) => void shell.external.push(url),
     secrets: {

@@ -30,8 +30,8 @@ export interface Shell {
   channels: ChannelRegistry;
   /** The index of the chosen button; rejects when the question can't be shown. */
   messageBox(parent: ShellWindow | null, options: MessageBoxOptions): Promise<number>;
-  /** Works with no window open. */
-  errorBox(title: string, text: string): void;
+  /** Works with no window open. Settles when it was read, or at once when it can't be shown; never rejects. */
+  errorBox(title: string, text: string): Promise<void>;
   pickFolder(parent: ShellWindow | null): Promise<string | null>;
   openExternal(url: string): Promise<void>;
   secrets: SecretBox;
