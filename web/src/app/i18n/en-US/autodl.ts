@@ -3,8 +3,8 @@ import type { autodl as zh } from "../zh-CN/autodl.ts";
 
 export const autodl: Texts<typeof zh> = {
   protocol: "ComfyUI asynchronous workflow protocol",
-  tokenHint: "Token hint",
-  catalogHint: "Catalog hint",
+  tokenHint: "Enter the ComfyUI group token from your AutoDL console",
+  catalogHint: "Choose the built-in video workflows to use.",
   builtinTab: "Built-in workflows ({{count}})",
   workflows: {
     b99Frames: "H3 first/last frame video (B99)",

@@ -2,17 +2,18 @@ import type { Texts } from "../texts.ts";
 import type { falGenerationErrors as zh } from "../zh-CN/fal-generation-errors.ts";
 
 export const falGenerationErrors: Texts<typeof zh> = {
-  mask: "Mask",
-  target: "Target",
+  mask: "This fal model does not support mask editing. Select one that does.",
+  target: "fal queue generation cannot write back into a plugin node.",
   http: "fal returned HTTP {{status}}. Check the channel and model parameters.",
-  transport: "Transport",
-  model: "Model",
-  options: "Options",
-  network: "Network",
-  channel: "Channel",
-  output: "Output",
-  queue: "Queue",
-  request: "Request",
+  transport: "The fal queue request configuration is invalid. Check the channel URL.",
+  model: "This fal model is unavailable for new generations. Refresh the model catalog.",
+  options:
+    "The saved fal parameters use an unsupported version or profile. Keep the node and check its model settings.",
+  network: "fal cannot be reached. Check your connection and try again.",
+  channel: "The fal channel is unavailable. Check it in Settings.",
+  output: "fal returned an invalid or empty media result.",
+  queue: "fal returned an invalid queue response.",
+  request: "The fal request failed.",
   mediaRead:
     "Unable to read the exact reference image. Restore the local asset or use a public image URL that permits cross-origin reads.",
   mediaBytes: "A reference image exceeds this model’s file-size limit.",
@@ -20,5 +21,5 @@ export const falGenerationErrors: Texts<typeof zh> = {
   mediaDimensions: "A reference image is outside this model’s allowed dimensions.",
   mediaRatio: "A reference image is outside this model’s allowed aspect ratio.",
   references: "The reference images do not match this model’s required slots. Check their type, count, and order.",
-  input: "Input",
+  input: "The fal generation parameters are invalid. Check the model settings.",
 };
