@@ -1,0 +1,117 @@
+import type { Shell, ShellWindow } from "./shell/types.ts";
+import {
+  createTaskActiveCountRegistry,
+  createTaskCloseCoordinator,
+  createTaskCloseGuard,
+  createTaskCountOwnerLifecycle,
+} from "./task-close.ts";
+import { isAllowedExternalUrl, isTrustedRendererNavigation, type NavigationRule } from "./window-rules.ts";
+
+export interface AppWindowsOptions {
+  shell: Shell;
+  platform: string;
+  pageAddress: string;
+  navigation: NavigationRule;
+  /** Links to these may open in the system's browser. */
+  externalOrigins: ReadonlySet<string>;
+  /** The document of a page is gone: whatever it asked for ends. */
+  onPageLeft(pageId: number): void;
+}
+
+/** The program's windows: opened by its rules, closed only when no task is left behind unasked. */
+export function createAppWindows(options: AppWindowsOptions) {
+  const { shell, onPageLeft } = options;
+  const owners = new Map<number, ShellWindow>();
+  let mainWindow: ShellWindow | null = null;
+
+  const getMainWindow = () => (mainWindow?.isDestroyed() ? null : mainWindow);
+  const guard = createTaskCloseGuard((count) => confirmClose(shell, getMainWindow(), count));
+  const taskCounts = createTaskActiveCountRegistry(guard.setActiveCount);
+  const closing = createTaskCloseCoordinator(guard.requestClose, shell.quit, (failure) =>
+    console.error("[remote-media-task] close confirmation failed", failure),
+  );
+
+  function registerTaskWindow(window: ShellWindow) {
+    const { page } = window;
+    const lifecycle = createTaskCountOwnerLifecycle(page.id, taskCounts, () => owners.delete(page.id));
+    owners.set(page.id, window);
+    page.onNavigationStart((inPlace, mainFrame) => {
+      lifecycle.didStartNavigation(inPlace, mainFrame);
+      if (mainFrame && !inPlace) onPageLeft(page.id);
+    });
+    page.onProcessGone(() => {
+      lifecycle.renderProcessGone();
+      onPageLeft(page.id);
+    });
+    page.onDestroyed(() => {
+      lifecycle.destroyed();
+      onPageLeft(page.id);
+    });
+    window.onClosed(lifecycle.closed);
+  }
+
+  function applyRules(window: ShellWindow) {
+    window.onNewWindow((url) => {
+      if (!isAllowedExternalUrl(url, options.externalOrigins)) return;
+      shell.openExternal(url).catch((failure) => console.error("[window] the browser could not be opened", failure));
+    });
+    window.page.onWillNavigate((url, cancel) => {
+      if (!isTrustedRendererNavigation(url, options.navigation)) cancel();
+    });
+  }
+
+  function createWindow(): ShellWindow {
+    closing.resetForNewWindow();
+    const window = shell.createWindow({
+      width: 1440,
+      height: 900,
+      minWidth: 900,
+      minHeight: 600,
+      backgroundColor: "#181715",
+      hiddenTitleBar: options.platform === "darwin",
+    });
+    mainWindow = window;
+    registerTaskWindow(window);
+    applyRules(window);
+    window.load(options.pageAddress);
+    window.onClosed(() => {
+      if (mainWindow === window) mainWindow = null;
+    });
+    window.onClose((cancel) => {
+      if (closing.isForceClosing()) return;
+      cancel();
+      void closing.requestWindowClose(() => {
+        if (!window.isDestroyed()) window.close();
+      });
+    });
+    return window;
+  }
+
+  return {
+    owners,
+    taskCounts,
+    closing,
+    createWindow,
+    getMainWindow,
+    /** Whom a change of shared state is told. */
+    recipients: () => [...owners.values()].map(({ page }) => page),
+    focusMainWindow() {
+      const window = getMainWindow();
+      if (window?.isMinimized()) window.restore();
+      window?.focus();
+    },
+  };
+}
+
+async function confirmClose(shell: Shell, parent: ShellWindow | null, count: number): Promise<boolean> {
+  const buttons = ["取消", "仍然退出"];
+  const chosen = await shell.messageBox(parent, {
+    type: "warning",
+    title: "生成任务仍在进行",
+    message: `当前有 ${count} 个生成任务仍在进行。退出会停止本地任务跟踪，远端任务可能继续运行；重新打开 lumavane 后会自动恢复查询。`,
+    buttons,
+    defaultId: 0,
+    cancelId: 0,
+  });
+  return chosen === buttons.indexOf("仍然退出");
+}
