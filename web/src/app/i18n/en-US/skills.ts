@@ -12,7 +12,7 @@ export const skills: Texts<typeof zh> = {
     emptyHint: "Import a Skill or enable another source folder",
     invalid: "{{count}} Skill diagnostic(s)",
     use: "Use",
-    used: "Used",
+    used: "In use",
     delete: "Delete",
     deleteConfirm: "Delete this skill? The local folder cannot be recovered.",
   },
@@ -29,13 +29,7 @@ export const skills: Texts<typeof zh> = {
     pathPending: "Waiting for the resolved path",
     skillCount: "{{count}} Skill(s)",
     diagnostics: "{{count}} diagnostic(s)",
-    state: {
-      enabled: "Enabled",
-      disabled: "Disabled",
-      ready: "Ready",
-      missing: "Not found",
-      error: "Error",
-    },
+    state: { enabled: "Enabled", disabled: "Disabled", ready: "Ready", missing: "Not found", error: "Error" },
   },
   filters: {
     search: "Search by name or purpose",
@@ -44,11 +38,7 @@ export const skills: Texts<typeof zh> = {
     allSources: "All sources",
     allStatuses: "All statuses",
   },
-  status: {
-    available: "Available",
-    manual: "Manual only",
-    invalid: "Invalid",
-  },
+  status: { available: "Available", manual: "Manual only", invalid: "Invalid" },
   gallery: {
     title: "Skill gallery",
     count: "{{count}} visible Skill(s)",
