@@ -1,0 +1,82 @@
+import { translate } from "../../app/i18n/runtime.ts";
+import type { AiConfig } from "../../types/ai-config.ts";
+import { getChannelModel, getModelScript, resolveChannelForModel, resolveModelConfig } from "../config/model-config.ts";
+import { resolveProviderId } from "../config/model-routes.ts";
+import type { RouteProvider } from "../config/route-rules.ts";
+import { streamChatCompletions } from "../protocols/chat-completions.ts";
+import { buildGeminiRequest, streamGeminiContent } from "../protocols/gemini-content.ts";
+import { type ChatMessage, type OnDelta, withSystemMessage } from "../protocols/messages.ts";
+import { streamResponses, toResponsesInput } from "../protocols/responses.ts";
+import { runGenerateScript } from "../scripts/run-model-script.ts";
+import { toRequestError } from "../shared/errors.ts";
+import { list } from "../shared/json.ts";
+import { assertOwnKey } from "../shared/own-key.ts";
+import { assertAiSourceAvailable } from "../sources/ai-source-store.ts";
+
+export interface TextRequestOptions {
+  signal?: AbortSignal;
+  /** Whose choice of credential counts: the titles of the agent's sessions follow the agent. */
+  capability?: "text" | "agent";
+}
+
+const CHAT_PROVIDERS: readonly RouteProvider[] = [
+  "minimax-cn",
+  "minimax-global",
+  "deepseek",
+  "moonshot",
+  "zhipu",
+  "hiapi",
+  "openrouter",
+];
+
+async function askModel(
+  config: AiConfig,
+  messages: readonly ChatMessage[],
+  onDelta: OnDelta,
+  signal: AbortSignal | undefined,
+): Promise<string> {
+  const ref = config.model || config.textModel;
+  const model = resolveModelConfig(config, ref);
+  const script = getModelScript(config, ref);
+  const conversation = withSystemMessage(model.systemPrompt, messages);
+  if (script) {
+    const request = { capability: "text", script, config: model, messages: conversation, signal, onDelta } as const;
+    return String((await runGenerateScript(request)) ?? "").trim();
+  }
+  if (model.apiFormat === "gemini") {
+    return (await streamGeminiContent(model, buildGeminiRequest(model, messages), onDelta, { signal })).content;
+  }
+  const provider = resolveProviderId(resolveChannelForModel(config, ref).provider, model.baseUrl, model.apiFormat);
+  if (CHAT_PROVIDERS.includes(provider)) {
+    const { catalog } = getChannelModel(config, ref) ?? {};
+    const supportsImageInput = catalog?.version === 1 && list(catalog.inputModalities).includes("image");
+    return streamChatCompletions(model, provider, conversation, onDelta, signal, { supportsImageInput });
+  }
+  const { reasoningEffort } = model;
+  const body = {
+    model: model.model,
+    input: toResponsesInput(conversation),
+    reasoning: reasoningEffort === "auto" ? undefined : { effort: reasoningEffort },
+  };
+  return (await streamResponses(model, body, onDelta, { signal })).content;
+}
+
+/** Asks the chosen text model. `onDelta` hears the whole text so far after each piece of the answer. */
+export async function requestImageQuestion(
+  config: AiConfig,
+  messages: readonly ChatMessage[],
+  onDelta: OnDelta,
+  { signal, capability = "text" }: TextRequestOptions = {},
+): Promise<string> {
+  try {
+    assertOwnKey(config, capability);
+    await assertAiSourceAvailable("text");
+    const text = await askModel(config, messages, onDelta, signal);
+    if (text) return text;
+    const nothing = translate("apiErrors.noContent");
+    onDelta(nothing);
+    return nothing;
+  } catch (error) {
+    throw toRequestError(error, translate("apiErrors.requestFailed"), signal);
+  }
+}

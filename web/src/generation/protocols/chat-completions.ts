@@ -1,0 +1,67 @@
+import type { AiConfig } from "../../types/ai-config.ts";
+import type { RouteProvider } from "../config/route-rules.ts";
+import { RequestError } from "../shared/errors.ts";
+import { bearer, JSON_TYPE, openStream } from "../shared/http.ts";
+import { list, parseJson, record } from "../shared/json.ts";
+import { readAnswer } from "./answer.ts";
+import { type ChatMessage, isSpoken, type OnDelta } from "./messages.ts";
+import { compatibleUrl } from "./service-urls.ts";
+
+interface ChatOptions {
+  /** Whether the model's entry in its service's catalogue says that it sees pictures. */
+  supportsImageInput?: boolean;
+  responseFormat?: unknown;
+}
+
+function withoutImages(message: ChatMessage): ChatMessage {
+  if (!isSpoken(message) || typeof message.content === "string") return message;
+  return { ...message, content: message.content.filter((part) => part.type !== "image_url") };
+}
+
+const textOf = (value: unknown) => (typeof value === "string" ? value : "");
+const failure = (code: unknown) => `Chat completion failed (${code})`;
+
+function failedAnswer(text: string, status: number): RequestError {
+  const { error, base_resp } = record(parseJson(text));
+  const message = textOf(record(error).message) || textOf(record(base_resp).status_msg) || text || failure(status);
+  return new RequestError(message, { status });
+}
+
+/** A failure can come inside an answer whose status says that all is well. */
+function assertPayload(body: Record<string, unknown>): void {
+  const message = textOf(record(body.error).message);
+  if (message) throw new RequestError(message);
+  const { status_code: code, status_msg } = record(body.base_resp);
+  if (code) throw new RequestError(textOf(status_msg) || failure(code));
+}
+
+/** Asks for a text through the chat completions of a service and answers with the whole of it. */
+export async function streamChatCompletions(
+  config: AiConfig,
+  provider: RouteProvider,
+  messages: readonly ChatMessage[],
+  onDelta: OnDelta,
+  signal?: AbortSignal,
+  { supportsImageInput = false, responseFormat }: ChatOptions = {},
+): Promise<string> {
+  const seen = provider === "openrouter" && !supportsImageInput ? messages.map(withoutImages) : messages;
+  const response = await openStream(compatibleUrl(provider, config.baseUrl, "/chat/completions"), {
+    method: "POST",
+    headers: { ...bearer(config.apiKey), ...JSON_TYPE, Accept: "text/event-stream" },
+    body: JSON.stringify({ model: config.model, messages: seen, stream: true, response_format: responseFormat }),
+    signal,
+  });
+  if (!response.ok) throw failedAnswer(await response.text(), response.status);
+  let text = "";
+  for await (const events of readAnswer(response)) {
+    for (const event of events.map(record)) {
+      assertPayload(event);
+      const { delta, message } = record(list(event.choices)[0]);
+      const piece = textOf(record(delta ?? message).content);
+      if (!piece) continue;
+      text += piece;
+      onDelta(text);
+    }
+  }
+  return text;
+}

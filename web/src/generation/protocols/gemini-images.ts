@@ -1,0 +1,65 @@
+import { translate } from "../../app/i18n/runtime.ts";
+import type { AiConfig } from "../../types/ai-config.ts";
+import { compressReferenceFiles } from "../references/compress-references.ts";
+import { readReferenceImage } from "../references/reference-files.ts";
+import { assertGeminiPayload, isAbort, RequestError } from "../shared/errors.ts";
+import { sendRequest } from "../shared/http.ts";
+import { list, record, textOf } from "../shared/json.ts";
+import { assertAiSourceAvailable } from "../sources/ai-source-store.ts";
+import { buildGeminiRequest, geminiImagePart } from "./gemini-content.ts";
+import { geminiImageConfig } from "./gemini-image-config.ts";
+import { type ImageResult, imageResult } from "./image-results.ts";
+import type { ImageRequest } from "./openai-images.ts";
+import { geminiContentUrl, geminiHeaders } from "./service-urls.ts";
+
+/** The parts of all candidates, where this interface keeps whatever it made. */
+export const geminiParts = (answer: unknown): Record<string, unknown>[] =>
+  list(record(answer).candidates).flatMap((candidate) => list(record(record(candidate).content).parts).map(record));
+
+/** A medium inside an answer; both spellings are in use. */
+export function inlineMedia(part: Record<string, unknown>): { mimeType: string; data: string } | undefined {
+  const inline = record(part.inlineData ?? part.inline_data);
+  const data = textOf(inline.data);
+  return data ? { mimeType: textOf(inline.mimeType ?? inline.mime_type), data } : undefined;
+}
+
+function readImages(answer: unknown): string[] {
+  assertGeminiPayload(answer);
+  const images = geminiParts(answer).flatMap((part) => {
+    const inline = inlineMedia(part);
+    const uri = textOf(record(part.fileData).fileUri);
+    return inline ? [`data:${inline.mimeType || "image/png"};base64,${inline.data}`] : uri || [];
+  });
+  if (images.length === 0) throw new RequestError(translate("apiErrors.geminiNoImage"));
+  return images;
+}
+
+/** Each picture is a request of its own. Those that were made, and paid for, are kept when others fail. */
+export async function requestGeminiImages(
+  config: AiConfig,
+  { prompt, references, count, signal }: Omit<ImageRequest, "mask">,
+): Promise<ImageResult[]> {
+  await assertAiSourceAvailable("image");
+  const sent = await compressReferenceFiles(config, references, { signal });
+  const images = await Promise.all(sent.map((reference) => readReferenceImage(reference, signal)));
+  const generationConfig = { responseModalities: ["TEXT", "IMAGE"], ...geminiImageConfig(config) };
+  const data = {
+    ...buildGeminiRequest(config, [], { generationConfig }),
+    contents: [{ role: "user", parts: [{ text: prompt }, ...images.map(geminiImagePart)] }],
+  };
+  const ask = async () =>
+    readImages(
+      await sendRequest({
+        method: "post",
+        url: geminiContentUrl(config.baseUrl, config.model, "generateContent"),
+        headers: geminiHeaders(config.apiKey),
+        data,
+        signal,
+      }),
+    );
+  const answers = await Promise.allSettled(Array.from({ length: count }, ask));
+  const made = answers.flatMap((answer) => (answer.status === "fulfilled" ? answer.value : []));
+  const failed = answers.find((answer) => answer.status === "rejected");
+  if (failed && (made.length === 0 || isAbort(failed.reason))) throw failed.reason;
+  return made.map(imageResult);
+}

@@ -1,0 +1,31 @@
+import { translate } from "../../app/i18n/runtime.ts";
+import { randomId } from "../../lib/ids.ts";
+import { RequestError } from "../shared/errors.ts";
+import { list, record } from "../shared/json.ts";
+
+export interface ImageResult {
+  id: string;
+  /** A data URL, or the address that the service gave. */
+  dataUrl: string;
+}
+export const imageResult = (dataUrl: string): ImageResult => ({ id: randomId(), dataUrl });
+
+const filled = (value: unknown): value is string => typeof value === "string" && value !== "";
+
+/** Reads the pictures out of an answer of the common format. */
+export function readImageResponse(answer: unknown): ImageResult[] {
+  const body = record(answer);
+  if (typeof body.code === "number" && body.code !== 0) {
+    throw new RequestError(filled(body.msg) ? body.msg : translate("apiErrors.requestFailed"));
+  }
+  const images = list(body.data ?? body.images ?? body.results)
+    .map(record)
+    .flatMap(({ b64_json, url }) => {
+      if (filled(b64_json)) return [`data:image/png;base64,${b64_json}`];
+      return filled(url) ? [url] : [];
+    });
+  if (images.length > 0) return images.map(imageResult);
+  const fields = Object.keys(body).filter((key) => !["code", "msg", "error"].includes(key));
+  if (fields.length === 0) throw new RequestError(translate("apiErrors.noImageReturned"));
+  throw new RequestError(translate("apiErrors.unknownImageResponse", { fields: fields.join(", ") }));
+}

@@ -1,0 +1,72 @@
+import { translate } from "../../app/i18n/runtime.ts";
+import type { AiConfig } from "../../types/ai-config.ts";
+import type { ReferenceImage } from "../../types/media.ts";
+import { buildV1Url } from "../config/model-config.ts";
+import { compressReferenceFiles } from "../references/compress-references.ts";
+import { referenceFile } from "../references/reference-files.ts";
+import { toRequestError } from "../shared/errors.ts";
+import { bearer, JSON_TYPE, sendRequest } from "../shared/http.ts";
+import { assertOwnKey } from "../shared/own-key.ts";
+import { assertAiSourceAvailable } from "../sources/ai-source-store.ts";
+import { type ImageResult, readImageResponse } from "./image-results.ts";
+import { normalizeImageBackground, normalizeImageQuality, normalizeImageSize } from "./image-sizes.ts";
+
+export interface ImageRequest {
+  prompt: string;
+  references: readonly ReferenceImage[];
+  count: number;
+  mask?: ReferenceImage;
+  signal?: AbortSignal;
+}
+
+function imageSettings(config: AiConfig): Record<string, string> {
+  const quality = normalizeImageQuality(config.quality);
+  const size = normalizeImageSize(quality, config.size);
+  const background = normalizeImageBackground(config.background);
+  return { ...(quality && { quality }), ...(size && { size }), ...(background && { background }) };
+}
+
+async function editForm(fields: Record<string, string>, { references, mask, signal }: ImageRequest): Promise<FormData> {
+  const files = await Promise.all(references.map((reference) => referenceFile(reference, signal)));
+  const form = new FormData();
+  for (const [name, value] of Object.entries(fields)) form.append(name, value);
+  for (const file of files) form.append("image", file);
+  if (mask) form.append("mask", await referenceFile(mask, signal));
+  return form;
+}
+
+async function send(config: AiConfig, request: ImageRequest): Promise<unknown> {
+  const { prompt, references, count, mask, signal } = request;
+  const { model, baseUrl, apiKey } = config;
+  const settings = imageSettings(config);
+  const response_format = "b64_json";
+  if (references.length === 0) {
+    return sendRequest({
+      method: "post",
+      url: buildV1Url(baseUrl, "/images/generations"),
+      headers: { ...bearer(apiKey), ...JSON_TYPE },
+      data: { model, prompt, n: count, ...settings, response_format },
+      signal,
+    });
+  }
+  const sent = await compressReferenceFiles(config, references, { signal, preserveOriginal: Boolean(mask) });
+  const fields = { model, prompt, n: String(count), response_format, ...settings };
+  return sendRequest({
+    method: "post",
+    url: buildV1Url(baseUrl, "/images/edits"),
+    headers: bearer(apiKey),
+    data: await editForm(fields, { ...request, references: sent }),
+    signal,
+  });
+}
+
+/** New pictures, or pictures made from references, through the image interface of the common format. */
+export async function requestOpenAIImages(config: AiConfig, request: ImageRequest): Promise<ImageResult[]> {
+  try {
+    assertOwnKey(config, "image");
+    await assertAiSourceAvailable("image");
+    return readImageResponse(await send(config, request));
+  } catch (error) {
+    throw toRequestError(error, translate("apiErrors.requestFailed"), request.signal);
+  }
+}

@@ -1,0 +1,133 @@
+import { translate } from "../../app/i18n/runtime.ts";
+import { imageToDataUrl } from "../../canvas/media/image-store.ts";
+import type { AiConfig } from "../../types/ai-config.ts";
+import { RequestError } from "../shared/errors.ts";
+import { readFileAsDataUrl, withJpegExtension } from "../shared/files.ts";
+import { encodeReferenceImage } from "./encode-reference.ts";
+import { createLimiter } from "./limiter.ts";
+import { compressesReferences } from "./session.ts";
+
+const REMEMBERED = 32;
+const limit = createLimiter(2);
+const results = new Map<string, string>();
+const running = new Map<string, Promise<string>>();
+
+export interface CompressOptions {
+  signal?: AbortSignal;
+  /** Sends the pictures as they are: a mask fits only the original. */
+  preserveOriginal?: boolean;
+}
+
+export async function sha256Hex(text: string): Promise<string> {
+  const digest = await crypto.subtle.digest("SHA-256", new TextEncoder().encode(text));
+  return Array.from(new Uint8Array(digest), (byte) => byte.toString(16).padStart(2, "0")).join("");
+}
+
+function remember(digest: string, result: string): void {
+  results.delete(digest);
+  results.set(digest, result);
+  for (const oldest of results.keys()) {
+    if (results.size <= REMEMBERED) return;
+    results.delete(oldest);
+  }
+}
+
+async function encode(digest: string, dataUrl: string): Promise<string> {
+  const blob = await (await fetch(dataUrl)).blob();
+  const encoded = await encodeReferenceImage(blob);
+  // The worker answers with a copy of the very picture when there was nothing to do.
+  const unchanged = encoded.type === blob.type && encoded.size === blob.size;
+  const result = unchanged
+    ? dataUrl
+    : await readFileAsDataUrl(new File([encoded], "reference.jpg", { type: "image/jpeg" }));
+  remember(digest, result);
+  // A copy that comes back in, from a batch or a retry, is known too.
+  remember(await sha256Hex(result), result);
+  return result;
+}
+
+/** Reads a stored picture, an address or a data URL into a data URL. */
+async function read(image: string): Promise<string> {
+  const source = image.startsWith("image:") ? { storageKey: image } : { dataUrl: image };
+  const dataUrl = await imageToDataUrl(source);
+  if (!dataUrl) throw new Error("reference_image_read_failed");
+  return dataUrl;
+}
+
+async function compress(image: string): Promise<string> {
+  const dataUrl = await read(image);
+  const digest = await sha256Hex(dataUrl);
+  const known = results.get(digest);
+  if (known !== undefined) {
+    remember(digest, known);
+    return known;
+  }
+  const started = running.get(digest) ?? limit(() => encode(digest, dataUrl)).finally(() => running.delete(digest));
+  running.set(digest, started);
+  return started;
+}
+
+const abortReason = (signal: AbortSignal): unknown => signal.reason ?? new DOMException("Aborted", "AbortError");
+
+/** Ends the wait when the signal does. The work itself runs on, and its result is remembered. */
+function raceAbort<T>(work: Promise<T>, signal: AbortSignal | undefined): Promise<T> {
+  if (!signal) return work;
+  return new Promise((resolve, reject) => {
+    const stop = () => reject(abortReason(signal));
+    signal.addEventListener("abort", stop, { once: true });
+    work.then(resolve, reject).finally(() => signal.removeEventListener("abort", stop));
+  });
+}
+
+/** The copies of reference images that are sent; what is stored stays as it is. */
+export async function compressReferenceImages(
+  config: AiConfig,
+  images: readonly string[],
+  { signal, preserveOriginal = false }: CompressOptions = {},
+): Promise<string[]> {
+  if (signal?.aborted) throw abortReason(signal);
+  const keep = preserveOriginal || !compressesReferences(config);
+  // Addresses are understood outside, the keys of stored pictures are not.
+  const prepare = (image: string) => {
+    if (!keep) return compress(image);
+    return image && !image.startsWith("image:") ? Promise.resolve(image) : read(image);
+  };
+  try {
+    return await Promise.all(images.map((image) => raceAbort(prepare(image), signal)));
+  } catch (cause) {
+    if (signal?.aborted) throw abortReason(signal);
+    const text = keep ? "apiErrors.referenceImageReadFailed" : "apiErrors.referenceImageCompressionFailed";
+    throw new RequestError(translate(text), { cause });
+  }
+}
+
+interface ReferenceRecord {
+  name: string;
+  type: string;
+  dataUrl?: string;
+  storageKey?: string;
+  url?: string;
+}
+
+/** The same for whole records, whose names and types follow the new content. */
+export async function compressReferenceFiles<T extends ReferenceRecord>(
+  config: AiConfig,
+  records: readonly T[],
+  options: CompressOptions = {},
+): Promise<T[]> {
+  if (options.preserveOriginal || !compressesReferences(config)) return [...records];
+  const read = await Promise.all(records.map((record) => imageToDataUrl(record, { signal: options.signal })));
+  const images = await compressReferenceImages(config, read, options);
+  return records.map((record, index) => ({
+    ...record,
+    name: withJpegExtension(record.name),
+    type: "image/jpeg",
+    dataUrl: images[index],
+    storageKey: undefined,
+    url: undefined,
+  }));
+}
+
+/** Whether the parameters of a call hold a mask: a key "mask", or "mask" between underscores. */
+export const hasMaskParam = (params: Record<string, unknown> = {}): boolean =>
+  Object.entries(params).some(([key, value]) => Boolean(value) && key.toLowerCase().split("_").includes("mask"));

@@ -1,0 +1,151 @@
+import { type AxiosError, isAxiosError, isCancel } from "axios";
+import { translate } from "../../app/i18n/runtime.ts";
+import { parseJson, record } from "./json.ts";
+
+interface ErrorFacts {
+  code?: string;
+  status?: number;
+}
+
+/** A failed request in words for the user. What failed is its cause, with the code and status repeated here. */
+export class RequestError extends Error {
+  override name = "RequestError";
+  readonly code?: string;
+  readonly status?: number;
+
+  constructor(message: string, { cause, ...facts }: ErrorFacts & { cause?: unknown } = {}) {
+    super(message, { cause });
+    const known = factsOf(cause);
+    this.code = facts.code ?? known.code;
+    this.status = facts.status ?? known.status;
+  }
+}
+
+function factsOf(error: unknown): ErrorFacts {
+  if (typeof error !== "object" || error === null) return {};
+  const { code, status } = error as Record<string, unknown>;
+  const answered = isAxiosError(error) ? error.response?.status : undefined;
+  return {
+    code: typeof code === "string" ? code : undefined,
+    status: answered ?? (typeof status === "number" ? status : undefined),
+  };
+}
+
+/** The words of the service in the places where services of the common format put them. */
+export function providerErrorMessage(body: unknown): string {
+  const { msg, error, response } = record(body);
+  const found = [msg, record(error).message, record(record(response).error).message];
+  return found.find((text): text is string => typeof text === "string" && text !== "") ?? "";
+}
+
+const PREVIEW = 120;
+const isHtml = (text: string) => /^\s*(?:<!doctype html|<html)/i.test(text);
+
+const visibleText = (html: string) =>
+  html
+    .replace(/<(style|script)\b[\s\S]*?(?:<\/\1>|$)/gi, " ")
+    .replace(/<[^>]*(?:>|$)/g, " ")
+    .replace(/\s+/g, " ")
+    .trim()
+    .slice(0, PREVIEW);
+
+/** A readable message out of an answer's body, whatever its service's habits are. */
+export function extractProviderMessage(body: unknown): string {
+  if (typeof body === "string") return /^\s*[[{]/.test(body) ? extractProviderMessage(parseJson(body)) : "";
+  if (Array.isArray(body)) return extractProviderMessage(body[0]);
+  const { error, message, base_resp } = record(body);
+  const further = [error, message, record(base_resp).status_msg];
+  return (
+    providerErrorMessage(body) ||
+    (further.find((text): text is string => typeof text === "string" && text !== "") ?? "")
+  );
+}
+
+export function httpStatusText(status: number | undefined, fallback: string): string {
+  if (!status) return fallback;
+  if (status === 401 || status === 403) return translate("apiErrors.authenticationFailed");
+  if (status === 429) return translate("apiErrors.rateLimited");
+  if (status === 404) return translate("apiErrors.notFound");
+  if (status === 502) return translate("apiErrors.badGateway");
+  if (status === 503) return translate("apiErrors.serviceBusy");
+  return translate("apiErrors.httpFailed", { status });
+}
+
+export function videoHttpStatusText(status: number | undefined, fallback: string): string {
+  if (!status) return fallback;
+  if (status === 401 || status === 403) return translate("apiErrors.authenticationFailed");
+  if (status === 429) return translate("apiErrors.rateLimited");
+  return `${fallback}（${status}）`;
+}
+
+const CANCELED = "ERR_CANCELED";
+
+/** True for every way in which a stopped request tells it. */
+export function isAbort(error: unknown): boolean {
+  const { name, code } = record(error);
+  return isCancel(error) || name === "AbortError" || code === CANCELED;
+}
+
+type HttpText = (error: AxiosError, fallback: string) => string;
+
+function describe(error: unknown, fallback: string, httpText: HttpText): string {
+  if (isAbort(error)) return translate("apiErrors.requestCanceled");
+  if (isAxiosError(error)) {
+    if (!error.response && error.code === "ERR_NETWORK") return translate("apiErrors.requestFailed");
+    return extractProviderMessage(error.response?.data) || httpText(error, fallback);
+  }
+  if (!(error instanceof Error)) return fallback;
+  const { message } = error;
+  if (isHtml(message)) return translate("apiErrors.htmlError", { preview: visibleText(message) });
+  return extractProviderMessage(message) || message;
+}
+
+/** Whatever made a request fail, as one sentence for the node or dialog that made it. */
+export const normalizeRequestError = (error: unknown, fallback: string): string =>
+  describe(error, fallback, ({ response, message }) => httpStatusText(response?.status, "") || message || fallback);
+
+/** The same for films, whose tables of statuses differ. */
+export const normalizeVideoRequestError = (error: unknown, fallback: string): string =>
+  describe(error, fallback, ({ response }) => videoHttpStatusText(response?.status, fallback));
+
+/** The error that a public request ends with. A stopped request says so, whatever reason its signal was given. */
+export function toRequestError(
+  error: unknown,
+  fallback: string,
+  signal?: AbortSignal,
+  normalize: typeof normalizeRequestError = normalizeRequestError,
+): RequestError {
+  if (!signal?.aborted && !isAbort(error)) return new RequestError(normalize(error, fallback), { cause: error });
+  return new RequestError(translate("apiErrors.requestCanceled"), { cause: error, code: CANCELED });
+}
+
+/** The words of a failed answer whose body nobody has read yet. */
+export async function readErrorResponse(response: Response, fallback: string): Promise<string> {
+  const text = await response.text();
+  const byStatus = () => httpStatusText(response.status, fallback);
+  const body = parseJson(text);
+  return (body === undefined ? text.slice(0, 300) : providerErrorMessage(body)) || byStatus();
+}
+
+/** An answer of the common format can say that it failed although its status says otherwise. */
+export function assertResponsesPayload(body: unknown): void {
+  const { code, msg, error } = record(body);
+  if (typeof code === "number" && code !== 0) {
+    throw new RequestError(typeof msg === "string" && msg ? msg : translate("apiErrors.requestFailed"));
+  }
+  const { message } = record(error);
+  if (typeof message === "string" && message) throw new RequestError(message);
+}
+
+export function assertGeminiPayload(body: unknown): void {
+  const { error, promptFeedback } = record(body);
+  const { message } = record(error);
+  if (typeof message === "string" && message) throw new RequestError(message);
+  const { blockReason } = record(promptFeedback);
+  if (blockReason) throw new RequestError(translate("apiErrors.geminiRejected", { reason: String(blockReason) }));
+}
+
+export const failedAnswer = async (response: Response): Promise<RequestError> =>
+  new RequestError(await readErrorResponse(response, translate("apiErrors.requestFailed")), {
+    status: response.status,
+  });

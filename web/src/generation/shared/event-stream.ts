@@ -1,0 +1,34 @@
+const BLANK_LINE = /\r?\n\r?\n/;
+
+function dataOf(event: string): string {
+  const lines = event.split(/\r?\n/).filter((line) => line.startsWith("data:"));
+  return lines
+    .map((line) => line.slice(5).replace(/^ /, ""))
+    .join("\n")
+    .trim();
+}
+
+const parse = (events: string[]): unknown[] =>
+  events
+    .map(dataOf)
+    .filter((data) => data && data !== "[DONE]")
+    .map((data): unknown => JSON.parse(data));
+
+/** Reads server-sent events; each step gives those that one piece of the answer completed. */
+export async function* readEventStream(body: ReadableStream<Uint8Array>): AsyncGenerator<unknown[]> {
+  const reader = body.getReader();
+  const decoder = new TextDecoder();
+  let buffer = "";
+  try {
+    while (true) {
+      const { done, value } = await reader.read();
+      buffer += done ? decoder.decode() : decoder.decode(value, { stream: true });
+      const events = buffer.split(BLANK_LINE);
+      buffer = done ? "" : (events.pop() ?? "");
+      yield parse(events);
+      if (done) return;
+    }
+  } finally {
+    await reader.cancel().catch(() => {});
+  }
+}

@@ -1,0 +1,44 @@
+import axios, { AxiosError, AxiosHeaders, type AxiosRequestConfig, CanceledError, isAxiosError } from "axios";
+
+/**
+ * The error of the client carries the whole request with its key in the headers, and whatever logs an error logs
+ * its parts too: only what the answer said is kept.
+ */
+async function withoutRequest(error: unknown): Promise<unknown> {
+  if (!isAxiosError(error)) return error;
+  const { message, code, response, cause } = error;
+  if (axios.isCancel(error)) return new CanceledError(message);
+  const clean = new AxiosError(message, code);
+  clean.cause = cause;
+  clean.status = response?.status;
+  if (response) {
+    const { status, statusText, headers } = response;
+    const data: unknown = response.data instanceof Blob ? await response.data.text() : response.data;
+    clean.response = { data, status, statusText, headers, config: { headers: new AxiosHeaders() } };
+  }
+  return clean;
+}
+
+/** Sends one request from the page and answers with the body. */
+export async function sendRequest<T = unknown>(request: AxiosRequestConfig): Promise<T> {
+  try {
+    return (await axios.request<T>(request)).data;
+  } catch (error) {
+    throw await withoutRequest(error);
+  }
+}
+
+/** Starts a request whose answer is read while it arrives. Fails as the other requests do when nothing answers. */
+export async function openStream(url: string, init: RequestInit): Promise<Response> {
+  try {
+    return await fetch(url, init);
+  } catch (error) {
+    if (!(error instanceof TypeError)) throw error;
+    const failure = new AxiosError(error.message, AxiosError.ERR_NETWORK);
+    failure.cause = error;
+    throw failure;
+  }
+}
+
+export const bearer = (apiKey: string): { Authorization: string } => ({ Authorization: `Bearer ${apiKey}` });
+export const JSON_TYPE = { "Content-Type": "application/json" } as const;
