@@ -3,5 +3,13 @@ import { join } from "node:path";
 /** Where the program keeps its own files in a user's home folder. */
 export function appFolders(home: string) {
   const data = join(home, ".lumavane");
-  return { data, skills: join(data, "skills"), agentSessions: join(data, "agent-sessions") };
+  /** Projects and library lie in plain sight: their files are the user's. */
+  const workspaces = join(home, "lumavane-workspace");
+  return {
+    data,
+    skills: join(data, "skills"),
+    agentSessions: join(data, "agent-sessions"),
+    workspaces,
+    library: join(workspaces, "library"),
+  };
 }

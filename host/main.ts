@@ -4,6 +4,11 @@ import { INITIAL_RELEASE_STATE } from "#lib/desktop/account.ts";
 import { ACCOUNT_CHANNELS, APP_RELEASE_CHANNELS, TASK_COUNT_CHANNEL } from "#lib/desktop/channels.ts";
 import { readRuntimeConfig } from "#lib/endpoints.ts";
 import { appFolders } from "./app-folders.ts";
+import { registerLibraryAssetIpc } from "./assets/library-channels.ts";
+import { createLibraryAssetStore } from "./assets/library-store.ts";
+import { registerProjectAssetIpc } from "./assets/project-channels.ts";
+import { createProjectAssetStore } from "./assets/project-store.ts";
+import { registerProjectWorkspaceIpc } from "./assets/workspace.ts";
 import { createDoor, messageOf, noArguments } from "./channels.ts";
 import { loadLumavaneCloudConfig } from "./cloud-config.ts";
 import { createFetchRequestRegistry, registerFetchProxy } from "./fetch-proxy.ts";
@@ -44,6 +49,7 @@ export async function startHost(shell: Shell, system: HostProcess, home = homedi
 
   if (!registerDesktopAuthDeepLinks(shell, callbacks, shell.argv, windows.focusMainWindow)) return;
   let removeFetchProxy = () => {};
+  let removeAssets = async () => {};
 
   shell.onBeforeQuit((cancel) => {
     if (windows.closing.isForceClosing()) return;
@@ -58,9 +64,8 @@ export async function startHost(shell: Shell, system: HostProcess, home = homedi
     fetchRequests.dispose();
     // TODO: managed models: unsubscribe from signing out, remove the channels, dispose the client
     // TODO: account: remove the channels
-    // TODO: assets: remove the project channels, remove the library channels, close the library store
+    void removeAssets();
     // TODO: release: remove the channels, dispose the controller
-    // TODO: assets: close the project store
     // TODO: account: dispose the sign-in controller
   });
 
@@ -76,9 +81,22 @@ export async function startHost(shell: Shell, system: HostProcess, home = homedi
     // TODO: account: restore the session, when cloudConfig.accountEnabled
     // TODO: skills: seed the program's own; a failure shows "Skill 初始化失败" and start-up goes on
     await createAgentSessionFolder(shell, folders.agentSessions);
-    // TODO: assets: library store
+    const library = createLibraryAssetStore({ root: folders.library });
     // TODO: agent: host, then skills channels
-    // TODO: assets: workspace channels, project store, project channels, library channels
+    const assetAccess = {
+      channels: shell.channels,
+      isTrustedSender: isTrusted,
+      recipients: () => [...windows.owners.values()].filter((window) => !window.isDestroyed()).map(({ page }) => page),
+    };
+    registerProjectWorkspaceIpc({ ...assetAccess, root: folders.workspaces });
+    const projectFiles = createProjectAssetStore();
+    const removeProjectChannels = registerProjectAssetIpc({ ...assetAccess, store: projectFiles });
+    const removeLibraryChannels = registerLibraryAssetIpc({ ...assetAccess, store: library });
+    removeAssets = async () => {
+      removeProjectChannels();
+      removeLibraryChannels();
+      await Promise.all([library.close(), projectFiles.close()]);
+    };
     removeFetchProxy = registerFetchProxy(shell.channels, isTrusted, fetchRequests);
     door.listen(
       TASK_COUNT_CHANNEL,

@@ -2,7 +2,7 @@ import type { KeyValueStore } from "../../lib/storage/database.ts";
 import type { ProvisionalLease } from "../../types/media.ts";
 import type { RemoteTaskRunContext } from "../../types/remote-task.ts";
 import { assertRunning, type RunContext } from "./run-context.ts";
-import { SerialQueues } from "./serial-queues.ts";
+import { SerialQueues } from "../../lib/serial-queues.ts";
 
 /** A blob that was stored for a remote task could not be taken away again after another failure. */
 export class RemoteMediaCleanupError extends Error {

@@ -1,4 +1,5 @@
 import { translate } from "../../app/i18n/runtime.ts";
+import { runtimeSetting } from "../../lib/endpoints.ts";
 import { stopReason } from "./run-context.ts";
 
 /** Large results of slow services take their time. */
@@ -39,14 +40,11 @@ export async function downloadDirectly(url: string, signal?: AbortSignal): Promi
 }
 
 /** Media of this storage can't be read across origins: the host fetches them for the page. */
-export function isAllowedMediaOrigin(url: string, allowed = remoteMediaOrigin()): boolean {
-  if (!allowed || !URL.canParse(url)) return false;
+export function isAllowedMediaOrigin(url: string): boolean {
+  const allowed = runtimeSetting("REMOTE_MEDIA_ORIGIN");
+  if (!URL.canParse(url) || !URL.canParse(allowed)) return false;
   const { origin, username, password } = new URL(url);
-  return origin === allowed && !username && !password;
-}
-
-function remoteMediaOrigin(): string {
-  return "";
+  return origin === new URL(allowed).origin && !username && !password;
 }
 
 async function downloadThroughHost(

@@ -1,0 +1,121 @@
+import { mkdir, readFile, rm } from "node:fs/promises";
+import { dirname } from "node:path";
+import type { AssetReadResult, AssetStatResult } from "#lib/assets/records.ts";
+import { digestFile, type FileDigest, isMissingError, isRegularFile, nowIso, resolveInside } from "./files.ts";
+import { type Manifest, writeManifest } from "./manifest.ts";
+
+interface ListedFile {
+  assetId: string;
+  relativePath: string;
+  revision: number;
+  bytes: number;
+  sha256: string;
+  updatedAt: string;
+}
+
+/** What differs between the files of a project and those of the library. */
+export interface FolderRules {
+  /** Files lie below these folders only. */
+  folders: readonly string[];
+  texts: { outside: string; taken: string; unlisted: string; otherPath: string };
+}
+
+type Ref = Pick<ListedFile, "assetId" | "relativePath">;
+
+/** A record that isn't one, made by hand perhaps, must not keep the others from being found. */
+export const findRecord = <R extends ListedFile>(manifest: Manifest<R>, test: (record: R) => boolean): R | undefined =>
+  manifest.assets.find((record) => typeof record === "object" && record !== null && test(record));
+
+export async function resolveAssetPath(rules: FolderRules, root: string, relativePath: string): Promise<string> {
+  const path = await resolveInside(root, relativePath, rules.folders);
+  if (path === undefined) throw new Error(`${rules.texts.outside}${relativePath}`);
+  return path;
+}
+
+/** Puts a file in place and lists it. When it can't be listed, it is taken away again. */
+export async function addFile<R extends ListedFile>(
+  rules: FolderRules,
+  root: string,
+  manifest: Manifest<R>,
+  { assetId, relativePath }: Ref,
+  materialise: (target: string) => Promise<FileDigest>,
+  describe: (digest: FileDigest, now: string) => R,
+): Promise<R> {
+  if (findRecord(manifest, (record) => record.assetId === assetId)) {
+    throw new Error(`资产 id 冲突，拒绝覆盖：${assetId}`);
+  }
+  if (findRecord(manifest, (record) => record.relativePath === relativePath)) {
+    throw new Error(`${rules.texts.taken}${relativePath}`);
+  }
+  const target = await resolveAssetPath(rules, root, relativePath);
+  await mkdir(dirname(target), { recursive: true });
+  const record = describe(await materialise(target), nowIso());
+  try {
+    await writeManifest(root, { ...manifest, assets: [...manifest.assets, record] });
+  } catch (error) {
+    await rm(target, { force: true }).catch(() => undefined);
+    throw error;
+  }
+  return record;
+}
+
+/** A reference names a record by its id and must agree with it on the path. Its revision doesn't matter. */
+export async function findFile<R extends ListedFile>(
+  rules: FolderRules,
+  root: string,
+  manifest: Manifest<R>,
+  ref: Ref,
+): Promise<{ record: R; path: string }> {
+  const record = findRecord(manifest, ({ assetId }) => assetId === ref.assetId);
+  if (!record) throw new Error(`${rules.texts.unlisted}${ref.assetId}`);
+  if (record.relativePath !== ref.relativePath) throw new Error(`${rules.texts.otherPath}${ref.relativePath}`);
+  return { record, path: await resolveAssetPath(rules, root, record.relativePath) };
+}
+
+export async function readFound<R>({ record, path }: { record: R; path: string }): Promise<AssetReadResult<R>> {
+  return { bytes: await readFile(path), record };
+}
+
+export async function statFound<R>({ record, path }: { record: R; path: string }): Promise<AssetStatResult<R>> {
+  return (await isRegularFile(path)) ? { status: "ready", record } : { status: "missing" };
+}
+
+async function digestIfThere(path: string): Promise<FileDigest | undefined> {
+  try {
+    return (await isRegularFile(path)) ? await digestFile(path) : undefined;
+  } catch (error) {
+    if (isMissingError(error)) return undefined;
+    throw error;
+  }
+}
+
+export type Observation<R> = { type: "changed" | "missing"; record: R };
+
+/**
+ * Looks at a file that something happened to. Own writes and repeated events find nothing new; `missing` holds the
+ * files that were reported gone, so that their return is told even when the content is the same.
+ */
+export async function observeFile<R extends ListedFile>(
+  rules: FolderRules,
+  root: string,
+  manifest: Manifest<R>,
+  relativePath: string,
+  missing: Set<string>,
+): Promise<Observation<R> | undefined> {
+  const known = findRecord(manifest, (record) => record.relativePath === relativePath);
+  if (!known) return undefined;
+  const digest = await digestIfThere(await resolveAssetPath(rules, root, relativePath));
+  if (!digest) {
+    if (missing.has(known.assetId)) return undefined;
+    missing.add(known.assetId);
+    return { type: "missing", record: known };
+  }
+  const returned = missing.delete(known.assetId);
+  if (digest.sha256 === known.sha256) return returned ? { type: "changed", record: known } : undefined;
+  const record = { ...known, ...digest, revision: known.revision + 1, updatedAt: nowIso() };
+  await writeManifest(root, {
+    ...manifest,
+    assets: manifest.assets.map((entry) => (entry === known ? record : entry)),
+  });
+  return { type: "changed", record };
+}

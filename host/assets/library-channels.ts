@@ -1,0 +1,95 @@
+import type { LibraryAssetImportInput, LibraryAssetWriteInput } from "#lib/assets/records.ts";
+import { LIBRARY_ASSET_CHANNELS as CHANNELS } from "#lib/desktop/channels.ts";
+import type { LibraryFileAssetRef } from "../../web/src/types/media.ts";
+import { noArguments } from "../channels.ts";
+import { type AssetChannelOptions, assetDoor, pushTo, reply } from "./asset-door.ts";
+import type { LibraryAssetStore } from "./library-store.ts";
+import { payloadReader } from "./payload.ts";
+
+const read = payloadReader("无效的素材库参数");
+const optionalText = read.optional(read.looseText);
+
+function describedBy(input: Record<string, unknown>): Omit<LibraryAssetImportInput, "sourcePath"> {
+  return {
+    title: read.looseText(input.title),
+    tags: read.optional(read.texts)(input.tags),
+    source: optionalText(input.source),
+    note: optionalText(input.note),
+  };
+}
+
+function writeInput(value: unknown): LibraryAssetWriteInput {
+  const input = read.fields(value);
+  return {
+    name: read.text(input.name),
+    mimeType: read.looseText(input.mimeType),
+    bytes: read.bytes(input.bytes),
+    ...describedBy(input),
+    assetId: optionalText(input.assetId),
+    createdAt: optionalText(input.createdAt),
+  };
+}
+
+function importInput(value: unknown): LibraryAssetImportInput {
+  const input = read.fields(value);
+  return { sourcePath: read.text(input.sourcePath), ...describedBy(input) };
+}
+
+/** Takes { ref } or the reference itself. */
+function refInput(value: unknown): { ref: LibraryFileAssetRef } {
+  const ref = read.fields(read.fields(value).ref ?? value);
+  return {
+    ref: {
+      backend: read.oneOf(["library-file"], ref.backend),
+      assetId: read.text(ref.assetId),
+      relativePath: read.text(ref.relativePath),
+      revision: read.wholeNumber(ref.revision),
+    },
+  };
+}
+
+const done = async (task: Promise<void>): Promise<true> => {
+  await task;
+  return true;
+};
+
+/** Serves the shared library, and tells every window of changes from now on. */
+export function registerLibraryAssetIpc(options: AssetChannelOptions<LibraryAssetStore>): () => void {
+  const { store, recipients } = options;
+  const door = assetDoor(options);
+  // A library that can't be watched still answers requests.
+  const watching = store.watch(pushTo(recipients, CHANNELS.changed)).catch(() => undefined);
+  const removers = [
+    door.handle(CHANNELS.list, noArguments, () => reply(store.list())),
+    door.handle(
+      CHANNELS.write,
+      ([input]) => [writeInput(input)],
+      ([input]) => reply(store.write(input)),
+    ),
+    door.handle(
+      CHANNELS.importPath,
+      ([input]) => [importInput(input)],
+      ([input]) => reply(store.importPath(input)),
+    ),
+    door.handle(
+      CHANNELS.read,
+      ([input]) => [refInput(input)],
+      ([input]) => reply(store.read(input)),
+    ),
+    door.handle(
+      CHANNELS.stat,
+      ([input]) => [refInput(input)],
+      ([input]) => reply(store.stat(input)),
+    ),
+    door.handle(
+      CHANNELS.remove,
+      ([assetId]) => [read.text(assetId)],
+      ([id]) => reply(done(store.remove(id))),
+    ),
+    door.handle(CHANNELS.markLegacyMigrated, noArguments, () => reply(done(store.markLegacyMigrated()))),
+  ];
+  return () => {
+    void watching.then((off) => off?.());
+    for (const remove of removers) remove();
+  };
+}

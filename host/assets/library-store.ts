@@ -1,0 +1,200 @@
+import { randomUUID } from "node:crypto";
+import { mkdir, realpath, rm } from "node:fs/promises";
+import {
+  classifyLibraryAsset,
+  LIBRARY_DIRECTORIES,
+  mimeTypeForName,
+  sanitizeProjectAssetFileName,
+} from "#lib/assets/names.ts";
+import type {
+  AssetReadResult,
+  AssetStatResult,
+  LibraryAssetChange,
+  LibraryAssetCommit,
+  LibraryAssetImportInput,
+  LibraryAssetKind,
+  LibraryAssetList,
+  LibraryAssetRecord,
+  LibraryAssetWriteInput,
+} from "#lib/assets/records.ts";
+import { SerialQueues } from "#lib/serial-queues.ts";
+import type { LibraryFileAssetRef } from "../../web/src/types/media.ts";
+import {
+  addFile,
+  type FolderRules,
+  findFile,
+  findRecord,
+  observeFile,
+  readFound,
+  resolveAssetPath,
+  statFound,
+} from "./asset-folder.ts";
+import { copyAtomic, digestBytes, digestFile, type FileDigest, importableFile, nowIso, writeAtomic } from "./files.ts";
+import { watchFolder } from "./folder-watcher.ts";
+import { MANIFEST_DIRECTORY, readLibraryManifest, writeManifest } from "./manifest.ts";
+
+const LIBRARY_FILES: FolderRules = {
+  folders: [...Object.values(LIBRARY_DIRECTORIES), MANIFEST_DIRECTORY],
+  texts: {
+    outside: "素材库目录之外的相对路径：",
+    taken: "目标文件已被其他素材占用，拒绝覆盖：",
+    unlisted: "不在素材索引中：",
+    otherPath: "素材路径不匹配：",
+  },
+};
+
+type Listener = (event: LibraryAssetChange) => void;
+type Added = Omit<LibraryAssetWriteInput, "bytes"> & { kind: LibraryAssetKind };
+
+const refFromRecord = ({ assetId, relativePath, revision }: LibraryAssetRecord): LibraryFileAssetRef => ({
+  backend: "library-file",
+  assetId,
+  relativePath,
+  revision,
+});
+
+export type LibraryAssetStore = ReturnType<typeof createLibraryAssetStore>;
+
+export function createLibraryAssetStore({ root }: { root: string }) {
+  const queues = new SerialQueues();
+  const listeners = new Set<Listener>();
+  let stopWatching: (() => void) | undefined;
+
+  async function ensure(): Promise<string> {
+    // A file in the folder's place is told of in the same words as any other unusable folder.
+    await mkdir(root, { recursive: true }).catch((error: NodeJS.ErrnoException) => {
+      throw error.code === "EEXIST" || error.code === "ENOTDIR" ? new Error(`素材库目录不可用：${root}`) : error;
+    });
+    return realpath(root);
+  }
+
+  const run = <T>(task: (library: string) => Promise<T>): Promise<T> =>
+    queues.run("library", async () => task(await ensure()));
+
+  const emit = (event: LibraryAssetChange) => {
+    for (const listener of [...listeners]) listener(event);
+  };
+
+  async function add(
+    library: string,
+    input: Added,
+    materialise: (target: string) => Promise<FileDigest>,
+  ): Promise<LibraryAssetCommit> {
+    const { name, kind, mimeType, title, tags = [], source, note } = input;
+    const assetId = input.assetId || randomUUID();
+    const relativePath = `${LIBRARY_DIRECTORIES[kind]}/${sanitizeProjectAssetFileName(name, assetId)}`;
+    const manifest = await readLibraryManifest(library);
+    const place = { assetId, relativePath };
+    const record = await addFile(
+      LIBRARY_FILES,
+      library,
+      manifest,
+      place,
+      materialise,
+      (digest, now): LibraryAssetRecord => ({
+        backend: "library-file",
+        assetId,
+        relativePath,
+        revision: 1,
+        originalName: name,
+        kind,
+        mimeType: mimeType || "application/octet-stream",
+        ...digest,
+        title,
+        tags,
+        ...(source && { source }),
+        ...(note && { note }),
+        createdAt: input.createdAt || now,
+        updatedAt: now,
+      }),
+    );
+    emit({ type: "changed", record });
+    return { record, ref: refFromRecord(record) };
+  }
+
+  async function find(ref: LibraryFileAssetRef) {
+    const library = await ensure();
+    return findFile(LIBRARY_FILES, library, await readLibraryManifest(library), ref);
+  }
+
+  function startWatching(library: string): () => void {
+    const missing = new Set<string>();
+    const look = async (relativePath: string) => {
+      const seen = await run(async () =>
+        observeFile(LIBRARY_FILES, library, await readLibraryManifest(library), relativePath, missing),
+      );
+      if (!seen) return;
+      const { type, record } = seen;
+      emit(type === "changed" ? { type, record } : { type, ref: refFromRecord(record) });
+    };
+    const folders = Object.values(LIBRARY_DIRECTORIES).map((folder) => `${folder}/`);
+    return watchFolder(library, library, (relativePath) => {
+      if (folders.some((folder) => relativePath.startsWith(folder))) void look(relativePath).catch(() => undefined);
+    });
+  }
+
+  return {
+    ensure,
+
+    async list(): Promise<LibraryAssetList> {
+      const { assets, legacyMigratedAt } = await readLibraryManifest(await ensure());
+      return { assets, ...(legacyMigratedAt && { legacyMigratedAt }) };
+    },
+
+    write: ({ bytes, ...input }: LibraryAssetWriteInput): Promise<LibraryAssetCommit> =>
+      run((library) =>
+        add(library, { ...input, kind: classifyLibraryAsset(input.name, input.mimeType) }, async (target) => {
+          await writeAtomic(target, bytes);
+          return digestBytes(bytes);
+        }),
+      ),
+
+    importPath: ({ sourcePath, ...input }: LibraryAssetImportInput): Promise<LibraryAssetCommit> =>
+      run(async (library) => {
+        const source = await importableFile(sourcePath);
+        const name = sourcePath.split(/[\\/]/).at(-1) || "asset";
+        const described = { ...input, name, kind: classifyLibraryAsset(name, ""), mimeType: mimeTypeForName(name) };
+        return add(library, described, async (target) => {
+          await copyAtomic(source, target);
+          return digestFile(target);
+        });
+      }),
+
+    read: async ({ ref }: { ref: LibraryFileAssetRef }): Promise<AssetReadResult<LibraryAssetRecord>> =>
+      readFound(await find(ref)),
+
+    stat: async ({ ref }: { ref: LibraryFileAssetRef }): Promise<AssetStatResult<LibraryAssetRecord>> =>
+      statFound(await find(ref)),
+
+    remove: (assetId: string): Promise<void> =>
+      run(async (library) => {
+        const manifest = await readLibraryManifest(library);
+        const known = findRecord(manifest, (record) => record.assetId === assetId);
+        if (!known) throw new Error(`${LIBRARY_FILES.texts.unlisted}${assetId}`);
+        await writeManifest(library, { ...manifest, assets: manifest.assets.filter((record) => record !== known) });
+        await resolveAssetPath(LIBRARY_FILES, library, known.relativePath)
+          .then((path) => rm(path, { force: true }))
+          .catch(() => undefined);
+      }),
+
+    markLegacyMigrated: (): Promise<void> =>
+      run(async (library) => {
+        const manifest = await readLibraryManifest(library);
+        if (!manifest.legacyMigratedAt) await writeManifest(library, { ...manifest, legacyMigratedAt: nowIso() });
+      }),
+
+    /** The watcher stays when its listeners go; only `close` ends it. */
+    async watch(listener: Listener): Promise<() => void> {
+      const library = await ensure();
+      stopWatching ??= startWatching(library);
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+
+    async close(): Promise<void> {
+      stopWatching?.();
+      stopWatching = undefined;
+      listeners.clear();
+    },
+  };
+}

@@ -1,0 +1,85 @@
+import { mkdir, readFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import type { LibraryAssetRecord, ProjectAssetRecord } from "#lib/assets/records.ts";
+import { isMissingError, writeAtomic } from "./files.ts";
+
+export const MANIFEST_DIRECTORY = ".lumavane";
+export const MANIFEST_RELATIVE_PATH = `${MANIFEST_DIRECTORY}/assets.json`;
+const APP = "lumavane";
+const VERSION = 1;
+
+/** Keys that nobody here knows stay in the file. */
+export interface Manifest<R> {
+  app: typeof APP;
+  version: typeof VERSION;
+  assets: R[];
+  [key: string]: unknown;
+}
+export interface ProjectAssetManifest extends Manifest<ProjectAssetRecord> {
+  projectId: string;
+}
+export interface LibraryAssetManifest extends Manifest<LibraryAssetRecord> {
+  scope: "library";
+  legacyMigratedAt?: string;
+}
+
+export const manifestPath = (folder: string): string => join(folder, MANIFEST_RELATIVE_PATH);
+
+function parse(text: string): Record<string, unknown> | undefined {
+  try {
+    const value: unknown = JSON.parse(text);
+    return typeof value === "object" && value !== null ? (value as Record<string, unknown>) : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** A manifest that can't be used is an error: a fresh one in its place would cost every file its record. */
+async function readChecked<M>(
+  folder: string,
+  unsupported: string,
+  isSupported: (value: Record<string, unknown>) => boolean = () => true,
+): Promise<M | undefined> {
+  const path = manifestPath(folder);
+  let text: string;
+  try {
+    text = await readFile(path, "utf8");
+  } catch (error) {
+    if (isMissingError(error)) return undefined;
+    throw error;
+  }
+  const value = parse(text);
+  if (!value || !Array.isArray(value.assets)) throw new Error(`资产索引损坏，拒绝覆盖：${path}`);
+  if (value.app !== APP || value.version !== VERSION || !isSupported(value)) throw new Error(`${unsupported}${path}`);
+  return value as M;
+}
+
+/** The manifest of whichever project owns the folder. */
+export const readManifestAt = (folder: string): Promise<ProjectAssetManifest | undefined> =>
+  readChecked(folder, "资产索引版本不受支持，拒绝覆盖：");
+
+export function assertOwner(manifest: ProjectAssetManifest, projectId: string, folder: string): void {
+  if (manifest.projectId !== projectId) throw new Error(`资产索引属于其他项目，拒绝覆盖：${manifestPath(folder)}`);
+}
+
+export async function readProjectManifest(workspace: string, projectId: string): Promise<ProjectAssetManifest> {
+  const manifest = await readManifestAt(workspace);
+  if (!manifest) return { app: APP, version: VERSION, projectId, assets: [] };
+  assertOwner(manifest, projectId, workspace);
+  return manifest;
+}
+
+export async function readLibraryManifest(library: string): Promise<LibraryAssetManifest> {
+  const manifest = await readChecked<LibraryAssetManifest>(
+    library,
+    "素材索引版本不受支持，拒绝覆盖：",
+    ({ scope }) => scope === "library",
+  );
+  return manifest ?? { app: APP, version: VERSION, scope: "library", assets: [] };
+}
+
+export async function writeManifest(folder: string, manifest: Manifest<unknown>): Promise<void> {
+  const path = manifestPath(folder);
+  await mkdir(dirname(path), { recursive: true });
+  await writeAtomic(path, `${JSON.stringify(manifest, null, 2)}\n`);
+}

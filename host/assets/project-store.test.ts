@@ -1,0 +1,186 @@
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, expect, test, vi } from "vitest";
+import { sanitizeProjectAssetFileName } from "#lib/assets/names.ts";
+import type { ProjectAssetChange, ProjectAssetSource } from "#lib/assets/records.ts";
+import { hashBytes } from "./files.ts";
+import { createProjectAssetStore } from "./project-store.ts";
+import { WorkspaceQueues } from "./workspace-queues.ts";
+
+const store = createProjectAssetStore(new WorkspaceQueues());
+afterEach(() => store.close());
+
+const text = (content: string) => new TextEncoder().encode(content);
+const temporaryFolder = () => mkdtemp(join(tmpdir(), "assets-"));
+const manifestOf = async (workspace: string) =>
+  JSON.parse(await readFile(join(workspace, ".lumavane/assets.json"), "utf8"));
+const filesOf = async (folder: string) =>
+  (await readdir(folder, { recursive: true, withFileTypes: true })).filter((entry) => entry.isFile()).length;
+
+const generated: ProjectAssetSource = { type: "generated", nodeId: "n", note: "kept" };
+const write = (workspacePath: string, name = "My photo (1).PNG", content = "picture") =>
+  store.writeBytes({ projectId: "p", workspacePath, name, mimeType: "", bytes: text(content), source: generated });
+
+test("files written together are all listed, each with its place, size and hash", async () => {
+  const workspacePath = await temporaryFolder();
+  const [first, second] = await Promise.all([write(workspacePath), write(workspacePath)]);
+  expect(first.record).toEqual({
+    backend: "project-file",
+    assetId: first.ref.assetId,
+    projectId: "p",
+    relativePath: `assets/generated/images/My-photo-1--${first.ref.assetId.slice(0, 8)}.png`,
+    revision: 1,
+    originalName: "My photo (1).PNG",
+    kind: "image",
+    mimeType: "application/octet-stream",
+    bytes: 7,
+    sha256: hashBytes(text("picture")),
+    createdAt: first.record.updatedAt,
+    updatedAt: first.record.updatedAt,
+    source: generated,
+  });
+  expect(await manifestOf(workspacePath)).toEqual({
+    app: "lumavane",
+    version: 1,
+    projectId: "p",
+    assets: [first.record, second.record],
+  });
+  const older = { ...first.ref, revision: 0 };
+  expect(await store.read({ workspacePath, ref: older })).toMatchObject({ record: first.record });
+  await rm(join(workspacePath, first.ref.relativePath));
+  expect(await store.stat({ workspacePath, ref: first.ref })).toEqual({ status: "missing" });
+});
+
+test.each([
+  ["{", "资产索引损坏，拒绝覆盖："],
+  ['{"app":"lumavane","version":2,"projectId":"p","assets":[]}', "资产索引版本不受支持，拒绝覆盖："],
+  ['{"app":"other","version":1,"projectId":"p","assets":[]}', "资产索引版本不受支持，拒绝覆盖："],
+  ['{"app":"lumavane","version":1,"projectId":"q","assets":[]}', "资产索引属于其他项目，拒绝覆盖："],
+])("a manifest that can't be used, %s, is never written over", async (content, refusal) => {
+  const workspacePath = await temporaryFolder();
+  const path = join(workspacePath, ".lumavane/assets.json");
+  await mkdir(join(workspacePath, ".lumavane"));
+  await writeFile(path, content);
+  await expect(write(workspacePath)).rejects.toThrow(`${refusal}${path}`);
+  expect(await readFile(path, "utf8")).toBe(content);
+  expect(await filesOf(workspacePath)).toBe(1);
+});
+
+test("what nobody here knows survives a rewrite, and a file that can't be listed is taken away again", async () => {
+  const workspacePath = await temporaryFolder();
+  const folder = join(workspacePath, ".lumavane");
+  await mkdir(folder);
+  const foreign = { app: "lumavane", version: 1, projectId: "p", assets: [{ assetId: "a", mark: 1 }, null], more: [2] };
+  await writeFile(join(folder, "assets.json"), JSON.stringify(foreign));
+  const { record } = await write(workspacePath);
+  const expected = { ...foreign, assets: [...foreign.assets, record] };
+  expect(await readFile(join(folder, "assets.json"), "utf8")).toBe(`${JSON.stringify(expected, null, 2)}\n`);
+
+  await rm(folder, { recursive: true });
+  await mkdir(join(folder, "assets.json"), { recursive: true });
+  await expect(write(workspacePath)).rejects.toThrow("EISDIR");
+  expect(await filesOf(workspacePath)).toBe(1);
+});
+
+test("only regular files are copied in", async () => {
+  const [workspacePath, outside] = [await temporaryFolder(), await temporaryFolder()];
+  const file = join(outside, "deck.pptx");
+  await writeFile(file, "slides");
+  await symlink(file, join(outside, "link"));
+  const copy = (sourcePath: string) =>
+    store.importPath({ projectId: "p", workspacePath, sourcePath, name: "deck.pptx", mimeType: "", source: generated });
+  expect((await copy(file)).record).toMatchObject({
+    kind: "presentation",
+    bytes: 6,
+    sha256: hashBytes(text("slides")),
+  });
+  await expect(copy(join(outside, "link"))).rejects.toThrow("不允许导入符号链接：");
+  await expect(copy(outside)).rejects.toThrow("只允许导入普通文件：");
+});
+
+test("a restored file keeps its identity, and nothing is restored to another place or over other content", async () => {
+  const workspacePath = await temporaryFolder();
+  const outside = await temporaryFolder();
+  await mkdir(join(workspacePath, "assets"));
+  await symlink(outside, join(workspacePath, "assets/out"));
+  await symlink(join(outside, "nowhere"), join(workspacePath, "assets/dangling"));
+  const restore = (change: object = {}) =>
+    store.restore({
+      projectId: "p",
+      workspacePath,
+      assetId: "a",
+      relativePath: "assets/imported/a.png",
+      revision: 4,
+      originalName: "a.png",
+      kind: "image",
+      mimeType: "image/png",
+      bytes: text("old"),
+      source: { type: "webdav-restore" },
+      ...change,
+    });
+  const first = await restore({ sha256: hashBytes(text("old")), createdAt: "2020-01-01T00:00:00.000Z" });
+  expect(first.record).toMatchObject({ assetId: "a", revision: 4, createdAt: "2020-01-01T00:00:00.000Z" });
+  await rm(join(workspacePath, first.ref.relativePath));
+  expect(await restore()).toEqual(first);
+  expect(await readFile(join(workspacePath, first.ref.relativePath), "utf8")).toBe("old");
+
+  const refused: [object, string][] = [
+    [{ bytes: text("new") }, "同一资产 id 内容冲突，拒绝覆盖：a"],
+    [{ relativePath: "assets/b.png" }, "同一资产 id 已有不同路径，拒绝覆盖：a"],
+    [{ assetId: "b" }, "目标文件已被其他资产占用，拒绝覆盖：assets/imported/a.png"],
+    [{ assetId: "b", sha256: "00" }, "恢复内容与声明哈希冲突，拒绝写入："],
+    ...[".lumavane/assets.json", ".\\.lumavane//./ASSETS.json"].map((relativePath): [object, string] => [
+      { relativePath },
+      `目标路径是资产索引，拒绝恢复：${relativePath}`,
+    ]),
+    ...["", "../x", "/etc/x", "documents/x", "assets/../../x", "assets/out/x/y", "assets/dangling", "assetsx/y"].map(
+      (relativePath): [object, string] => [
+        { assetId: "b", relativePath },
+        `项目资产目录之外的相对路径：${relativePath}`,
+      ],
+    ),
+  ];
+  for (const [change, refusal] of refused) await expect(restore(change)).rejects.toThrow(refusal);
+  expect(await readdir(outside)).toEqual([]);
+});
+
+test("edits from outside become one new revision, deletions and returns are told, own writes are not", async () => {
+  const workspacePath = await temporaryFolder();
+  const events: ProjectAssetChange[] = [];
+  await store.watch("p", workspacePath, (event) => events.push(event));
+  const { record, ref } = await write(workspacePath);
+  const path = join(workspacePath, ref.relativePath);
+  const quiet = () => new Promise((resolve) => setTimeout(resolve, 150));
+  const told = async (expected: object) => {
+    await vi.waitFor(() => expect(events).toEqual([expected]));
+    await quiet();
+    expect(events.splice(0)).toHaveLength(1);
+  };
+  await quiet();
+  expect(events).toEqual([]);
+
+  const edited = join(workspacePath, "edited");
+  await writeFile(edited, "edited");
+  await rename(edited, path);
+  await told({ type: "changed", record: expect.objectContaining({ assetId: ref.assetId, revision: 2, bytes: 6 }) });
+  expect((await manifestOf(workspacePath)).assets[0]).toMatchObject({ revision: 2, createdAt: record.createdAt });
+
+  await rm(path);
+  await told({ type: "missing", ref: { ...ref, revision: 2 } });
+  await writeFile(path, "edited");
+  await told({ type: "changed", record: expect.objectContaining({ revision: 2 }) });
+});
+
+test("file names stay readable, whole and inside their folder", () => {
+  const names: [string, string, string][] = [
+    [".env", "12345678-9", "env--12345678.bin"],
+    ["report", "12345678-9", "report--12345678.bin"],
+    ["!!!.txt", "12345678-9", "asset--12345678.txt"],
+    ["a.JPEG", "../../..", "a--.jpeg"],
+    [`${"a".repeat(39)}-b.x`, "1", `${"a".repeat(39)}--1.x`],
+    [`${"a".repeat(39)}𠮷𠮷.png`, "1", `${"a".repeat(39)}--1.png`],
+    [`x.${"y".repeat(20)}`, "1", `x--1.${"y".repeat(16)}`],
+  ];
+  for (const [name, id, expected] of names) expect(sanitizeProjectAssetFileName(name, id)).toBe(expected);
+});

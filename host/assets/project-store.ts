@@ -1,0 +1,235 @@
+import { randomUUID } from "node:crypto";
+import { mkdir } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { classifyProjectAsset, projectAssetDirectory, sanitizeProjectAssetFileName } from "#lib/assets/names.ts";
+import type {
+  AssetReadResult,
+  AssetStatResult,
+  ProjectAssetChange,
+  ProjectAssetCommit,
+  ProjectAssetImportPathInput,
+  ProjectAssetReadInput,
+  ProjectAssetRecord,
+  ProjectAssetRestoreInput,
+  ProjectAssetWriteInput,
+} from "#lib/assets/records.ts";
+import type { ProjectFileAssetRef } from "../../web/src/types/media.ts";
+import {
+  addFile,
+  type FolderRules,
+  findFile,
+  findRecord,
+  observeFile,
+  readFound,
+  resolveAssetPath,
+  statFound,
+} from "./asset-folder.ts";
+import {
+  copyAtomic,
+  digestBytes,
+  digestFile,
+  type FileDigest,
+  importableFile,
+  isRegularFile,
+  pathSegments,
+  writeAtomic,
+} from "./files.ts";
+import { watchFolder } from "./folder-watcher.ts";
+import { MANIFEST_DIRECTORY, MANIFEST_RELATIVE_PATH, readProjectManifest } from "./manifest.ts";
+import { type WorkspaceQueues, workspaceQueues } from "./workspace-queues.ts";
+
+const ASSETS_ROOT = "assets";
+
+export const PROJECT_FILES: FolderRules = {
+  folders: [ASSETS_ROOT, MANIFEST_DIRECTORY],
+  texts: {
+    outside: "项目资产目录之外的相对路径：",
+    taken: "目标文件已被其他资产占用，拒绝覆盖：",
+    unlisted: "资产不在索引中：",
+    otherPath: "资产路径不匹配：",
+  },
+};
+
+type Listener = (event: ProjectAssetChange) => void;
+interface Watched {
+  workspace: string;
+  listeners: Set<Listener>;
+  stop: () => void;
+}
+
+export const refFromRecord = (record: ProjectAssetRecord): ProjectFileAssetRef => ({
+  backend: "project-file",
+  assetId: record.assetId,
+  projectId: record.projectId,
+  relativePath: record.relativePath,
+  revision: record.revision,
+});
+const commit = (record: ProjectAssetRecord): ProjectAssetCommit => ({ record, ref: refFromRecord(record) });
+
+export type ProjectAssetStore = ReturnType<typeof createProjectAssetStore>;
+
+export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueues) {
+  const watched = new Map<string, Watched>();
+
+  const add = (
+    input: Omit<ProjectAssetWriteInput, "bytes">,
+    materialise: (target: string) => Promise<FileDigest>,
+  ): Promise<ProjectAssetCommit> =>
+    queues.run(input.workspacePath, async (workspace) => {
+      const { projectId, name, mimeType, source } = input;
+      const assetId = randomUUID();
+      const kind = classifyProjectAsset(name, mimeType);
+      const folder = projectAssetDirectory(source, kind);
+      const relativePath = `${folder}/${sanitizeProjectAssetFileName(name, assetId)}`;
+      const manifest = await readProjectManifest(workspace, projectId);
+      const place = { assetId, relativePath };
+      const record = await addFile(
+        PROJECT_FILES,
+        workspace,
+        manifest,
+        place,
+        materialise,
+        (digest, now): ProjectAssetRecord => ({
+          backend: "project-file",
+          assetId,
+          projectId,
+          relativePath,
+          revision: 1,
+          originalName: name,
+          kind,
+          mimeType: mimeType || "application/octet-stream",
+          ...digest,
+          createdAt: now,
+          updatedAt: now,
+          source,
+        }),
+      );
+      return commit(record);
+    });
+
+  async function find({ workspacePath, ref }: ProjectAssetReadInput) {
+    const workspace = await queues.current(workspacePath);
+    const found = await findFile(PROJECT_FILES, workspace, await readProjectManifest(workspace, ref.projectId), ref);
+    if (found.record.projectId !== ref.projectId) throw new Error(`资产项目不匹配：${ref.assetId}`);
+    return found;
+  }
+
+  async function restoreInto(workspace: string, input: ProjectAssetRestoreInput): Promise<ProjectAssetCommit> {
+    const { projectId, assetId, relativePath, bytes } = input;
+    const target = await resolveAssetPath(PROJECT_FILES, workspace, relativePath);
+    const digest = digestBytes(bytes);
+    if (input.sha256 && input.sha256 !== digest.sha256) {
+      throw new Error(`恢复内容与声明哈希冲突，拒绝写入：${relativePath}`);
+    }
+    const manifest = await readProjectManifest(workspace, projectId);
+    const known = findRecord(manifest, (record) => record.assetId === assetId);
+    if (known) {
+      if (known.relativePath !== relativePath) throw new Error(`同一资产 id 已有不同路径，拒绝覆盖：${assetId}`);
+      if (known.sha256 !== digest.sha256) throw new Error(`同一资产 id 内容冲突，拒绝覆盖：${assetId}`);
+      if (!(await isRegularFile(target))) {
+        await mkdir(dirname(target), { recursive: true });
+        await writeAtomic(target, bytes);
+      }
+      return commit(known);
+    }
+    const materialise = async () => {
+      await writeAtomic(target, bytes);
+      return digest;
+    };
+    const place = { assetId, relativePath };
+    const record = await addFile(
+      PROJECT_FILES,
+      workspace,
+      manifest,
+      place,
+      materialise,
+      (_, now): ProjectAssetRecord => ({
+        backend: "project-file",
+        assetId,
+        projectId,
+        relativePath,
+        revision: input.revision,
+        originalName: input.originalName,
+        kind: input.kind,
+        mimeType: input.mimeType,
+        ...digest,
+        createdAt: input.createdAt || now,
+        updatedAt: now,
+        source: input.source,
+      }),
+    );
+    return commit(record);
+  }
+
+  function startWatching(projectId: string, workspace: string): Watched {
+    const listeners = new Set<Listener>();
+    const missing = new Set<string>();
+    const look = async (relativePath: string) => {
+      const seen = await queues.run(workspace, async (folder) =>
+        observeFile(PROJECT_FILES, folder, await readProjectManifest(folder, projectId), relativePath, missing),
+      );
+      if (!seen) return;
+      const { type, record } = seen;
+      const event: ProjectAssetChange = type === "changed" ? { type, record } : { type, ref: refFromRecord(record) };
+      for (const listener of [...listeners]) listener(event);
+    };
+    const stop = watchFolder(workspace, join(workspace, ASSETS_ROOT), (relativePath) => {
+      // Whatever keeps a notice from being told is told by the next request for the file.
+      if (relativePath.startsWith(`${ASSETS_ROOT}/`)) void look(relativePath).catch(() => undefined);
+    });
+    return { workspace, listeners, stop };
+  }
+
+  function stopWatching(projectId: string): void {
+    watched.get(projectId)?.stop();
+    watched.delete(projectId);
+  }
+
+  return {
+    writeBytes: (input: ProjectAssetWriteInput): Promise<ProjectAssetCommit> =>
+      add(input, async (target) => {
+        await writeAtomic(target, input.bytes);
+        return digestBytes(input.bytes);
+      }),
+
+    async importPath(input: ProjectAssetImportPathInput): Promise<ProjectAssetCommit> {
+      const source = await importableFile(input.sourcePath);
+      return add(input, async (target) => {
+        await copyAtomic(source, target);
+        return digestFile(target);
+      });
+    },
+
+    read: async (input: ProjectAssetReadInput): Promise<AssetReadResult<ProjectAssetRecord>> =>
+      readFound(await find(input)),
+
+    stat: async (input: ProjectAssetReadInput): Promise<AssetStatResult<ProjectAssetRecord>> =>
+      statFound(await find(input)),
+
+    /** Puts a file back under its old identity. Doing it twice changes nothing the second time. */
+    async restore(input: ProjectAssetRestoreInput): Promise<ProjectAssetCommit> {
+      // On many disks the case of a name makes no difference.
+      if (pathSegments(input.relativePath).join("/").toLowerCase() === MANIFEST_RELATIVE_PATH) {
+        throw new Error(`目标路径是资产索引，拒绝恢复：${input.relativePath}`);
+      }
+      return queues.run(input.workspacePath, (workspace) => restoreInto(workspace, input));
+    },
+
+    /** The watcher stays when its listeners go; only `unwatch` and `close` end it. */
+    async watch(projectId: string, workspacePath: string, listener: Listener): Promise<() => void> {
+      const workspace = await queues.current(workspacePath);
+      await mkdir(join(workspace, ASSETS_ROOT), { recursive: true });
+      if (watched.get(projectId)?.workspace !== workspace) stopWatching(projectId);
+      const entry = watched.get(projectId) ?? startWatching(projectId, workspace);
+      watched.set(projectId, entry);
+      entry.listeners.add(listener);
+      return () => entry.listeners.delete(listener);
+    },
+
+    unwatch: async (projectId: string): Promise<void> => stopWatching(projectId),
+
+    async close(): Promise<void> {
+      for (const projectId of [...watched.keys()]) stopWatching(projectId);
+    },
+  };
+}

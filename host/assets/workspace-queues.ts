@@ -1,0 +1,59 @@
+import { realpath, stat } from "node:fs/promises";
+import { SerialQueues } from "#lib/serial-queues.ts";
+
+/** Where the requests that name a folder are carried out. Requests keep theirs, so a move reaches those in line. */
+interface Place {
+  path: string;
+}
+
+/**
+ * One queue for each real workspace folder. A workspace that moves keeps its queue until the copy is whole; what
+ * waited behind, and what still names the old folder, is then done in the new one.
+ */
+export class WorkspaceQueues {
+  #queues = new SerialQueues();
+  #places = new Map<string, Place>();
+
+  async run<T>(workspacePath: string, task: (workspace: string) => Promise<T>): Promise<T> {
+    const place = await this.#locate(workspacePath);
+    for (;;) {
+      const { path } = place;
+      // The folder may have moved while this waited; then the turn is given back and taken in the new one.
+      const done = await this.#queues.run(path, async () =>
+        place.path === path ? { value: await task(path) } : undefined,
+      );
+      if (done) return done.value;
+    }
+  }
+
+  /** Reading takes no turn in the queue. */
+  async current(workspacePath: string): Promise<string> {
+    return (await this.#locate(workspacePath)).path;
+  }
+
+  /** The task copies the workspace and answers its new folder. */
+  move(workspacePath: string, copy: (workspace: string) => Promise<string>): Promise<string> {
+    return this.run(workspacePath, async (workspace) => {
+      const target = await copy(workspace);
+      if (target === workspace) return target;
+      for (const [named, place] of [...this.#places]) {
+        if (named === target) this.#places.delete(named);
+        else if (place.path === workspace) place.path = target;
+      }
+      return target;
+    });
+  }
+
+  async #locate(workspacePath: string): Promise<Place> {
+    const named = await realpath(workspacePath);
+    if (!(await stat(named)).isDirectory()) throw new Error(`项目工作区不是目录：${workspacePath}`);
+    // Whoever names the new folder knows of the move: from here on the old one is a folder like any other.
+    for (const [old, place] of [...this.#places]) if (old !== named && place.path === named) this.#places.delete(old);
+    const place = this.#places.get(named) ?? { path: named };
+    this.#places.set(named, place);
+    return place;
+  }
+}
+
+/** Shared by everything that writes into workspaces. */
+export const workspaceQueues = new WorkspaceQueues();

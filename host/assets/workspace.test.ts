@@ -1,0 +1,97 @@
+import { mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { createProjectAssetStore } from "./project-store.ts";
+import { ensureWorkspaceDir, relocateProjectWorkspace } from "./workspace.ts";
+import { WorkspaceQueues } from "./workspace-queues.ts";
+
+async function setUp() {
+  const home = await realpath(await mkdtemp(join(tmpdir(), "workspace-")));
+  const queues = new WorkspaceQueues();
+  const store = createProjectAssetStore(queues);
+  const source = await ensureWorkspaceDir(home, "p", "Film");
+  const write = (workspacePath: string, name: string) =>
+    store.writeBytes({
+      projectId: "p",
+      workspacePath,
+      name,
+      mimeType: "",
+      bytes: new TextEncoder().encode(name),
+      source: { type: "generated" },
+    });
+  const move = async (targetPath: string, sourcePath = source, projectId = "p") =>
+    (await relocateProjectWorkspace({ projectId, sourcePath, targetPath }, queues)).path;
+  return { home, store, source, write, move };
+}
+
+test("a folder is named after the first title and the end of the project's id", async () => {
+  const { home } = await setUp();
+  const id = "V1StGXR8_Z5jdHi6B-myT";
+  const path = join(home, "My-Film-Part-2-Hi6B-myT");
+  expect(await ensureWorkspaceDir(home, id, "My Film: Part 2")).toBe(path);
+  expect(await ensureWorkspaceDir(home, id, "My Film: Part 2")).toBe(path);
+  expect(await ensureWorkspaceDir(home, "..", "")).toBe(join(home, "project-.."));
+  for (const bad of ["a/b", "a b", ""])
+    await expect(ensureWorkspaceDir(home, bad, "")).rejects.toThrow("非法项目 id：");
+});
+
+test("a move copies everything, keeps the old folder and can be repeated", async () => {
+  const { home, store, source, write, move } = await setUp();
+  const { ref } = await write(source, "a.png");
+  const target = join(home, "elsewhere");
+  expect(await move(`${source}/`)).toBe(source);
+  expect(await move(target)).toBe(target);
+  expect(await move(target)).toBe(target);
+  for (const folder of [source, target]) expect(await readFile(join(folder, ref.relativePath), "utf8")).toBe("a.png");
+  expect((await store.read({ workspacePath: target, ref })).record.assetId).toBe(ref.assetId);
+});
+
+test("a move never takes a folder that isn't free, and fails when a file doesn't arrive", async () => {
+  const { home, source, write, move } = await setUp();
+  const { ref } = await write(source, "a.png");
+  const folder = async (name: string, file: string, content: string) => {
+    await mkdir(join(home, name, ".lumavane"), { recursive: true });
+    await writeFile(join(home, name, file), content);
+    return join(home, name);
+  };
+  const foreign = '{"app":"lumavane","version":1,"projectId":"q","assets":[]}';
+  await symlink(source, join(home, "back"));
+  const used = await folder("used", "notes.txt", "mine");
+  const other = await folder("other", ".lumavane/assets.json", foreign);
+  const refused: [string, string][] = [
+    ["relative", "目标目录必须是绝对路径：relative"],
+    [join(source, "sub"), "目标目录不能在源工作区内："],
+    [join(home, "back", "sub"), "目标目录不能在源工作区内："],
+    [join(used, "notes.txt"), "目标已存在且不是目录，拒绝覆盖："],
+    [used, `目标目录非空且未声明所属项目，拒绝覆盖：${used}`],
+    [other, `目标目录属于其他项目，拒绝覆盖：${other}`],
+  ];
+  for (const [target, refusal] of refused) await expect(move(target)).rejects.toThrow(refusal);
+  await expect(move(join(home, "x"), other)).rejects.toThrow("资产索引属于其他项目，拒绝覆盖：");
+  await expect(move(join(home, "x"), source, "a/b")).rejects.toThrow("非法项目 id：a/b");
+  await rm(join(source, ref.relativePath));
+  await expect(move(join(home, "x"))).rejects.toThrow(`资产文件缺失，拒绝绑定：${ref.relativePath}`);
+  expect(await readFile(join(used, "notes.txt"), "utf8")).toBe("mine");
+});
+
+test("what is written during a move lands in the new folder, until that folder is asked for by its name", async () => {
+  const { home, store, source, write, move } = await setUp();
+  await write(source, "a.png");
+  const target = join(home, "elsewhere");
+  const moving = move(target);
+  const during = await write(source, "b.png");
+  expect(await moving).toBe(target);
+  const late = await write(source, "c.png");
+  for (const { ref } of [during, late]) {
+    expect(await store.stat({ workspacePath: source, ref })).toMatchObject({ status: "ready" });
+    expect(await readFile(join(target, ref.relativePath), "utf8")).toMatch(/^[bc]\.png$/);
+  }
+  await write(target, "d.png");
+  const { ref } = await write(source, "e.png");
+  expect(await readFile(join(source, ref.relativePath), "utf8")).toBe("e.png");
+
+  expect(await move(source, target)).toBe(source);
+  const back = await write(target, "f.png");
+  expect(await readFile(join(source, back.ref.relativePath), "utf8")).toBe("f.png");
+});
