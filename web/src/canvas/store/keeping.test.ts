@@ -191,7 +191,7 @@ test("the last write begins at once, past one that hangs", async () => {
 /** A canvas with one node, kept, and a result that is about to be added to it. */
 async function transaction() {
   const disk = new Disk();
-  const { store } = await start(disk);
+  const { store, keeper } = await start(disk);
   const { projectId, canvasId } = store().createProject("film");
   store().updateCanvas(projectId, canvasId, { nodes: [node("user")] });
   await store().flush();
@@ -210,7 +210,7 @@ async function transaction() {
       (list) => (list.some(({ id }) => id === "result") ? list : [...list, node("result")]),
       options,
     );
-  return { disk, store, projectId, canvasId, nodes, edit, run };
+  return { disk, store, keeper, projectId, canvasId, nodes, edit, run };
 }
 
 test("a result is written before it is seen, once, and not again when nothing changes", async () => {
@@ -239,6 +239,23 @@ test("a result and an edit made while it is written are both kept", async () => 
   disk.before = () => {};
   expect(nodes()).toEqual(["edit", "edit", "user", "result"]);
   expect(await storedNodes(disk)).toEqual(["edit", "edit", "user", "result"]);
+});
+
+test("a last write that didn't end the page takes no result away", async () => {
+  const { disk, keeper, edit, run } = await transaction();
+  edit();
+  const pass: (() => void)[] = [];
+  disk.before = () => new Promise<void>((resolve) => pass.push(resolve));
+  const done = run();
+  await vi.advanceTimersByTimeAsync(0);
+  void keeper.beginLastWrite();
+  for (let next = 0; next < 3; next += 1) {
+    pass[next]?.();
+    await vi.advanceTimersByTimeAsync(0);
+  }
+  expect(await done).toEqual({ applied: true });
+  disk.before = () => {};
+  expect(await storedNodes(disk)).toEqual(["edit", "user", "result"]);
 });
 
 test("a failed write leaves everything as it was", async () => {
