@@ -17,6 +17,8 @@ port.onmessage = ({ data }: MessageEvent<ArrayBuffer>) => {
 };
 socket.onopen = () => {
   for (const frame of early.splice(0)) socket.send(frame);
+  // Text, so it can't be taken for a frame of the page: a minimised window is hidden.
+  document.addEventListener("visibilitychange", () => socket.send(document.visibilityState));
 };
 socket.onmessage = ({ data }: MessageEvent<ArrayBuffer>) => port.postMessage(data, [data]);
 socket.onclose = () => port.postMessage(null);

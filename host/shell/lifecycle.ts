@@ -2,7 +2,7 @@ import { createEvent, isCancelled } from "./event.ts";
 import type { ShellWindow } from "./types.ts";
 
 /** The order in which the program ends: beforeQuit, each window's close, willQuit, exit. */
-export function createLifecycle(exit: () => void) {
+export function createLifecycle(exit: () => void | Promise<void>) {
   const beforeQuit = createEvent<[cancel: () => void]>();
   const allWindowsClosed = createEvent<[]>();
   const willQuit = createEvent<[], void | Promise<void>>();
@@ -15,7 +15,7 @@ export function createLifecycle(exit: () => void) {
     const outcomes = await Promise.allSettled(willQuit.emit());
     for (const outcome of outcomes)
       if (outcome.status === "rejected") console.error("[shell] teardown", outcome.reason);
-    exit();
+    await exit();
   }
 
   return {

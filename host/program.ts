@@ -1,0 +1,4 @@
+import { startHost } from "./main.ts";
+import { createChromiumShell } from "./shell/chromium.ts";
+
+await startHost(await createChromiumShell(), process);

@@ -1,0 +1,214 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { randomUUID } from "node:crypto";
+import { once } from "node:events";
+import { existsSync } from "node:fs";
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { Readable, Writable } from "node:stream";
+import { setTimeout as pause } from "node:timers/promises";
+import { connectDevtools, type Devtools, type DevtoolsSession } from "./devtools.ts";
+
+export interface BrowserOptions {
+  executable: string;
+  profileDir: string;
+  /** Opens the debugging port on 127.0.0.1 as well, for tests and tools. */
+  debugPort?: string;
+  /** Called once the browser runs, before any window has a page of the program. */
+  onStart?(devtools: Devtools): Promise<void>;
+}
+
+export interface BrowserWindow {
+  targetId: string;
+  session: DevtoolsSession;
+  closed: Promise<void>;
+  setBounds(bounds: Bounds): Promise<void>;
+  getBounds(): Promise<Bounds>;
+}
+
+export interface Bounds {
+  left?: number;
+  top?: number;
+  width?: number;
+  height?: number;
+  windowState?: "normal" | "minimized" | "maximized" | "fullscreen";
+}
+
+export interface Browser {
+  /** A window without address bar and tabs that shows a small document of our own. */
+  openWindow(html: string, size: { width: number; height: number }): Promise<BrowserWindow>;
+  /** Settles when the process has ended, so its profile is free and everything is on the disk. */
+  close(): Promise<void>;
+}
+
+interface TargetInfo {
+  targetId: string;
+  type: string;
+  url: string;
+}
+
+/** What the browser must not do to a page that is a program: offer to translate it, save passwords, restore tabs. */
+const PREFERENCES = {
+  autofill: { profile_enabled: false, credit_card_enabled: false },
+  credentials_enable_service: false,
+  translate: { enabled: false },
+  session: { restore_on_startup: 5 },
+};
+
+const FLAGS = [
+  "--class=lumavane",
+  "--no-first-run",
+  "--no-default-browser-check",
+  "--hide-crash-restore-bubble",
+  "--disable-background-networking",
+  "--disable-component-update",
+  "--disable-default-apps",
+  "--disable-extensions",
+  "--disable-sync",
+  // Long generations are watched while the window is hidden.
+  "--disable-background-timer-throttling",
+  "--disable-renderer-backgrounding",
+  // Nothing secret lies in the profile, and the system's key store would ask for its password.
+  "--password-store=basic",
+];
+
+/** The browser runs as long as it has a window; the next window starts it again. */
+export function createBrowser(options: BrowserOptions): Browser {
+  const opening = new Map<string, (window: BrowserWindow) => void>();
+  const closing = new Map<string, () => void>();
+  let running: { process: ChildProcess; devtools: Devtools; ended: Promise<unknown> } | null = null;
+  let queue: Promise<unknown> = Promise.resolve();
+
+  const flags = [
+    ...FLAGS,
+    `--user-data-dir=${options.profileDir}`,
+    // The browser refuses to run as root with its sandbox; the second flag keeps the warning about that away.
+    ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
+    ...(process.env.LUMAVANE_HEADLESS ? ["--headless=new"] : []),
+  ];
+
+  function watchWindows(devtools: Devtools): Promise<unknown> {
+    devtools.on("Target.attachedToTarget", (event: { sessionId: string; targetInfo: TargetInfo }) => {
+      const { sessionId, targetInfo } = event;
+      const session = devtools.session(sessionId);
+      // Attached windows are paused before they load anything; a page that asked for one hangs until it goes on.
+      const resumed = session.send("Runtime.runIfWaitingForDebugger");
+      const key = targetInfo.url.split("#").at(-1) ?? "";
+      const open = opening.get(key);
+      if (open) {
+        const closed = new Promise<void>((resolve) => closing.set(sessionId, resolve));
+        open(createHandle(devtools, targetInfo.targetId, session, closed));
+      } else {
+        resumed.catch(() => {});
+        devtools.send("Target.closeTarget", { targetId: targetInfo.targetId }).catch(() => {});
+      }
+      resumed.catch(() => {});
+    });
+    devtools.on("Target.detachedFromTarget", ({ sessionId }: { sessionId: string }) => {
+      devtools.drop(sessionId);
+      closing.get(sessionId)?.();
+      closing.delete(sessionId);
+    });
+    void devtools.closed.then(() => {
+      running = null;
+      for (const close of closing.values()) close();
+      closing.clear();
+    });
+    const filter = [{ type: "page" }];
+    return devtools.send("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter,
+    });
+  }
+
+  async function start(page: string, { width, height }: { width: number; height: number }): Promise<void> {
+    await prepareProfile(options.profileDir);
+    const port = options.debugPort;
+    const debug = port ? [`--remote-debugging-port=${port}`, "--remote-debugging-address=127.0.0.1"] : [];
+    // A process group of its own: Ctrl+C in a terminal reaches the host alone, which closes the window in good order.
+    const child = spawn(
+      options.executable,
+      [...flags, ...debug, "--remote-debugging-pipe", `--window-size=${width},${height}`, `--app=${page}`],
+      { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"], detached: true },
+    );
+    const ended = once(child, "exit");
+    ended.catch(() => {});
+    const devtools = connectDevtools(child.stdio[3] as Writable, child.stdio[4] as Readable);
+    running = { process: child, devtools, ended };
+    await options.onStart?.(devtools);
+    await watchWindows(devtools);
+  }
+
+  /** A browser of ours that is still closing holds the profile, and a new process ends at once. */
+  async function startWhenFree(page: string, size: { width: number; height: number }): Promise<void> {
+    for (let attempt = 1; ; attempt += 1) {
+      try {
+        return await start(page, size);
+      } catch (error) {
+        running = null;
+        if (attempt === 20) throw error;
+        await pause(250);
+      }
+    }
+  }
+
+  async function open(html: string, size: { width: number; height: number }): Promise<BrowserWindow> {
+    const key = randomUUID();
+    const page = `data:text/html;charset=utf-8,${encodeURIComponent(html)}#${key}`;
+    const window = new Promise<BrowserWindow>((resolve) => opening.set(key, resolve));
+    try {
+      if (running) {
+        // A second process hands its window over to the first and ends.
+        const [code] = await once(spawn(options.executable, [...flags, `--app=${page}`], { stdio: "ignore" }), "exit");
+        if (code !== 0) throw new Error("The browser could not open a window");
+      } else await startWhenFree(page, size);
+      const opened = await Promise.race([window, pause(15_000, null, { ref: false })]);
+      if (!opened) throw new Error("The browser opened no window");
+      return opened;
+    } finally {
+      opening.delete(key);
+    }
+  }
+
+  return {
+    openWindow(html, size) {
+      const result = queue.then(() => open(html, size));
+      queue = result.catch(() => {});
+      return result;
+    },
+    async close() {
+      if (!running) return;
+      const { devtools, ended, process: child } = running;
+      devtools.send("Browser.close").catch(() => {});
+      await Promise.race([ended, pause(5000, null, { ref: false })]);
+      if (child.exitCode === null && child.signalCode === null) child.kill("SIGKILL");
+    },
+  };
+}
+
+function createHandle(
+  devtools: Devtools,
+  targetId: string,
+  session: DevtoolsSession,
+  closed: Promise<void>,
+): BrowserWindow {
+  const find = () => devtools.send<{ windowId: number; bounds: Bounds }>("Browser.getWindowForTarget", { targetId });
+  return {
+    targetId,
+    session,
+    closed,
+    getBounds: async () => (await find()).bounds,
+    async setBounds(bounds) {
+      const { windowId } = await find();
+      await devtools.send("Browser.setWindowBounds", { windowId, bounds });
+    },
+  };
+}
+
+async function prepareProfile(folder: string): Promise<void> {
+  const file = join(folder, "Default", "Preferences");
+  if (existsSync(file)) return;
+  await mkdir(join(folder, "Default"), { recursive: true, mode: 0o700 });
+  await writeFile(file, JSON.stringify(PREFERENCES));
+}

@@ -1,0 +1,123 @@
+import { mkdir, readFile } from "node:fs/promises";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { readRuntimeConfig, runtimeConfigScript } from "#lib/endpoints.ts";
+import { PAGE_ADDRESS } from "../page-address.ts";
+import { createBrowser } from "./browser.ts";
+import { createChannelRegistry } from "./channel-registry.ts";
+import { createChromiumWindow, type WindowContext } from "./chromium-window.ts";
+import type { Devtools } from "./devtools.ts";
+import { createDialogs } from "./dialogs.ts";
+import { findBrowser } from "./find-browser.ts";
+import { takeInstanceLock } from "./instance-lock.ts";
+import { createLifecycle } from "./lifecycle.ts";
+import { wrapPageScripts } from "./page-scripts.ts";
+import { startPageServer } from "./page-server.ts";
+import { applyPermissionRule } from "./permissions.ts";
+import { createSecretBox } from "./secrets.ts";
+import { openExternal, registerScheme, userDataFolder } from "./system.ts";
+import type { Shell } from "./types.ts";
+
+/** The program's folder, seen from the built host (host/dist) and from this source alike. */
+const ROOT = fileURLToPath(new URL("../../", import.meta.url));
+
+/** The desktop shell over a browser of the Chromium family. */
+export async function createChromiumShell(): Promise<Shell> {
+  // The built host is one JavaScript file; a development run starts the sources.
+  const packaged = import.meta.url.endsWith(".js");
+  const home = homedir();
+  const userDataDir = userDataFolder(home);
+  const argv = process.argv.slice(2);
+  const executable = findBrowser();
+  if (!executable) throw new Error("No browser of the Chromium family was found");
+
+  await mkdir(userDataDir, { recursive: true, mode: 0o700 });
+  const lock = await takeInstanceLock(userDataDir, argv);
+  const channels = createChannelRegistry();
+  let allow = (_name: string) => false;
+  let devtools: Devtools | null = null;
+
+  const browser = createBrowser({
+    executable,
+    profileDir: join(userDataDir, "browser"),
+    debugPort: process.env.LUMAVANE_DEBUG_PORT,
+    async onStart(started) {
+      devtools = started;
+      await applyPermissionRule(started, allow);
+    },
+  });
+  const dialogs = createDialogs(browser, home);
+  const lifecycle = createLifecycle(async () => {
+    lock.release();
+    await browser.close();
+    process.exit();
+  });
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, lifecycle.quit);
+
+  const ownOrigin = new URL(PAGE_ADDRESS).origin;
+  const runtimeConfig = readRuntimeConfig(process.env);
+  let context: WindowContext | null = null;
+
+  async function prepare(): Promise<void> {
+    const script = (name: string) => readFile(join(ROOT, "host", "dist", `${name}.js`), "utf8");
+    const [bridge, relay, server] = await Promise.all([
+      script("bridge"),
+      script("relay"),
+      startPageServer({ folder: join(ROOT, "web", "dist"), origin: ownOrigin }),
+    ]);
+    const pageAddress = packaged ? PAGE_ADDRESS : process.env.LUMAVANE_RENDERER_URL || "http://localhost:3000/";
+    const pageOrigin = new URL(pageAddress).origin;
+    const environment = { platform: process.platform, runtimeConfig };
+    context = {
+      browser,
+      channels,
+      lifecycle,
+      server,
+      ownOrigin,
+      pageOrigin,
+      runtimeConfig: runtimeConfigScript(runtimeConfig),
+      scripts: (address) => wrapPageScripts({ bridge, relay }, { origin: pageOrigin, address, environment }),
+    };
+  }
+
+  return {
+    packaged,
+    version: JSON.parse(await readFile(join(ROOT, "package.json"), "utf8")).version,
+    argv,
+    userDataDir,
+    ready: prepare,
+    takeInstanceLock: () => lock.taken,
+    onSecondInstance: lock.onSecondInstance,
+    // Only an installed macOS application hears of these two. Elsewhere links and a click on the icon start the program
+    // a second time.
+    onOpenUrl: () => {},
+    onActivate: () => {},
+    registerScheme(scheme) {
+      const start = [process.execPath, ...process.execArgv, process.argv[1] ?? ""];
+      registerScheme(scheme, start, home).catch((error) => {
+        console.error(`[shell] links of "${scheme}" will not start the program:`, error.message);
+      });
+    },
+    quit: lifecycle.quit,
+    onBeforeQuit: (listener) => void lifecycle.beforeQuit.on(listener),
+    onAllWindowsClosed: (listener) => void lifecycle.allWindowsClosed.on(listener),
+    onWillQuit: (listener) => void lifecycle.willQuit.on(listener),
+    windowCount: () => lifecycle.windows.size,
+    setPermissionRule(rule) {
+      allow = rule;
+      if (devtools) void applyPermissionRule(devtools, rule);
+    },
+    createWindow(options) {
+      if (!context) throw new Error("The shell is not ready yet");
+      return createChromiumWindow(options, context);
+    },
+    channels,
+    messageBox: (_parent, options) => dialogs.messageBox(options),
+    errorBox: dialogs.errorBox,
+    pickFolder: dialogs.pickFolder,
+    openExternal,
+    secrets: createSecretBox(),
+    fetch,
+  };
+}

@@ -1,0 +1,33 @@
+import type { BridgeEnvironment } from "../../bridge/transport/types.ts";
+
+export interface PageScripts {
+  /** Built from the bridge's sources, each one self-contained. */
+  bridge: string;
+  relay: string;
+}
+
+/**
+ * The scripts that run before any code of the page, and where. Frames inside the page and documents of any other origin
+ * get nothing of them.
+ */
+export function wrapPageScripts(
+  scripts: PageScripts,
+  { origin, address, environment }: { origin: string; address: string; environment: BridgeEnvironment },
+) {
+  const wrap = (values: Record<string, unknown>, source: string) => {
+    const constants = Object.entries(values).map(([name, value]) => `const ${name} = ${JSON.stringify(value)};`);
+    return `(() => {
+if (self !== top || location.origin !== ${JSON.stringify(origin)}) return;
+${constants.join("\n")}
+${source}
+})();`;
+  };
+  return [
+    { source: wrap({ BRIDGE_ENVIRONMENT: environment }, `${scripts.bridge}\n${ASK_BEFORE_LEAVING}`) },
+    // In a world of its own: the page's code can't read the address with the window's secret.
+    { source: wrap({ HOST_ADDRESS: address }, scripts.relay), worldName: "lumavane" },
+  ];
+}
+
+/** Makes the browser ask before the page goes; the host answers, the user never sees that question. */
+const ASK_BEFORE_LEAVING = `addEventListener("beforeunload", (event) => event.preventDefault());`;

@@ -1,0 +1,158 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtemp, rm } from "node:fs/promises";
+import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { fileURLToPath } from "node:url";
+import { type Browser, chromium, type Page } from "playwright";
+import { type Display, startDisplay } from "./display.ts";
+
+const PROGRAM = fileURLToPath(new URL("../../host/dist/program.js", import.meta.url));
+const PAGE_ORIGIN = "http://app.lumavane.localhost";
+
+export interface ProgramOptions {
+  /** Settings for the program, like `LUMAVANE_CLOUD_URL`. */
+  env?: Record<string, string>;
+  args?: string[];
+}
+
+/** The built program in a home folder and on a screen of its own. */
+export class Program {
+  home: string;
+  display: Display;
+  /** Everything that the host wrote to its console. */
+  output = "";
+  private options: ProgramOptions;
+  private running: { process: ChildProcess; ended: Promise<number | null>; port: number; browser?: Browser } | null =
+    null;
+
+  private constructor(home: string, display: Display, options: ProgramOptions) {
+    this.home = home;
+    this.display = display;
+    this.options = options;
+  }
+
+  static async start(options: ProgramOptions = {}): Promise<Program> {
+    const home = await mkdtemp(join(tmpdir(), "lumavane-home-"));
+    const program = new Program(home, await startDisplay(), options);
+    try {
+      await program.restart();
+    } catch (error) {
+      await program.dispose();
+      throw error;
+    }
+    return program;
+  }
+
+  /** Starts it again with the same home folder; settles when its page is there. */
+  async restart(): Promise<Page> {
+    if (this.running) await this.stop();
+    const port = await freePort();
+    const process = this.spawn({ LUMAVANE_DEBUG_PORT: `${port}` });
+    const ended = once(process, "exit").then(([code]) => code as number | null);
+    this.running = { process, ended, port };
+    return this.page();
+  }
+
+  /** The page of the main window. */
+  async page(): Promise<Page> {
+    const [context] = (await this.connect()).contexts();
+    for (let tries = 0; tries < 400; tries += 1) {
+      const page = context?.pages().find((candidate) => candidate.url().startsWith(`${PAGE_ORIGIN}/`));
+      if (page) {
+        await page.waitForLoadState();
+        return page;
+      }
+      await pause(25);
+    }
+    throw new Error(`The program shows no page\n${this.output}`);
+  }
+
+  /** A question or a folder list of the program: a small window with that title. */
+  async dialog(title: string): Promise<Page> {
+    const [context] = (await this.connect()).contexts();
+    for (let tries = 0; tries < 400; tries += 1) {
+      for (const page of context?.pages() ?? []) if ((await page.title().catch(() => "")) === title) return page;
+      await pause(25);
+    }
+    throw new Error(`The program shows no dialog "${title}"\n${this.output}`);
+  }
+
+  /** A second start with the same home folder; gives its exit code. */
+  async startAgain(...args: string[]): Promise<number | null> {
+    const [code] = await once(this.spawn({}, args), "exit");
+    return code as number | null;
+  }
+
+  /** Settles with the exit code when the program ends by itself. */
+  async ended(): Promise<number | null> {
+    if (!this.running) throw new Error("The program does not run");
+    const code = await this.running.ended;
+    this.running = null;
+    return code;
+  }
+
+  /** Asks it to quit, as the system does when the user logs off. */
+  async stop(): Promise<number | null> {
+    this.running?.process.kill("SIGTERM");
+    return this.ended();
+  }
+
+  /** Ends it as a crash does, without a chance to save anything. */
+  async kill(): Promise<void> {
+    this.running?.process.kill("SIGKILL");
+    await this.ended();
+  }
+
+  /** Ends everything and removes the home folder. */
+  async dispose(): Promise<void> {
+    if (this.running) await this.kill();
+    await this.display.stop();
+    await rm(this.home, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
+  }
+
+  private spawn(env: Record<string, string>, args = this.options.args ?? []): ChildProcess {
+    const { PATH = "", LANG = "C.UTF-8" } = process.env;
+    const child = spawn(process.execPath, [PROGRAM, ...args], {
+      env: { PATH, LANG, HOME: this.home, DISPLAY: this.display.name, ...this.options.env, ...env },
+      stdio: ["ignore", "pipe", "pipe"],
+    });
+    for (const stream of [child.stdout, child.stderr]) {
+      stream.setEncoding("utf8").on("data", (text: string) => {
+        this.output += text;
+      });
+    }
+    return child;
+  }
+
+  private async connect(): Promise<Browser> {
+    const { running } = this;
+    if (!running) throw new Error("The program does not run");
+    if (running.browser?.isConnected()) return running.browser;
+    for (let tries = 0; tries < 400; tries += 1) {
+      try {
+        const browser = await chromium.connectOverCDP(`http://127.0.0.1:${running.port}`);
+        // The program answers the browser's questions itself; without a listener the test's client would.
+        for (const context of browser.contexts()) context.on("dialog", () => {});
+        running.browser = browser;
+        return browser;
+      } catch {
+        if (running.process.exitCode !== null) break;
+        await pause(25);
+      }
+    }
+    throw new Error(`The program opened no window\n${this.output}`);
+  }
+}
+
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const address = server.address();
+  server.close();
+  await once(server, "close");
+  if (typeof address !== "object" || !address) throw new Error("No free port");
+  return address.port;
+}
