@@ -2,7 +2,7 @@ import { randomId } from "../../lib/ids.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import { assertGeminiPayload, failedAnswer } from "../shared/errors.ts";
 import { openStream } from "../shared/http.ts";
-import { list, parseJson, record } from "../shared/json.ts";
+import { list, parseJson, record, textOf } from "../shared/json.ts";
 import { readAnswer } from "./answer.ts";
 import {
   type ChatMessage,
@@ -67,8 +67,16 @@ export function buildGeminiRequest(
   };
 }
 
-const partsOfChunk = (chunk: unknown): Record<string, unknown>[] =>
-  list(record(chunk).candidates).flatMap((candidate) => list(record(record(candidate).content).parts).map(record));
+/** The parts of all candidates, where this interface keeps whatever it made. */
+export const geminiParts = (answer: unknown): Record<string, unknown>[] =>
+  list(record(answer).candidates).flatMap((candidate) => list(record(record(candidate).content).parts).map(record));
+
+/** A medium inside an answer; both spellings are in use. */
+export function inlineMedia(part: Record<string, unknown>): { mimeType: string; data: string } | undefined {
+  const inline = record(part.inlineData ?? part.inline_data);
+  const data = textOf(inline.data);
+  return data ? { mimeType: textOf(inline.mimeType ?? inline.mime_type), data } : undefined;
+}
 
 function toolCall(part: Record<string, unknown>): ToolCall | undefined {
   const { id, name, args } = record(part.functionCall);
@@ -101,7 +109,7 @@ export async function streamGeminiContent(
   for await (const chunks of readAnswer(response)) {
     for (const chunk of chunks) {
       assertGeminiPayload(chunk);
-      for (const part of partsOfChunk(chunk)) {
+      for (const part of geminiParts(chunk)) {
         const call = toolCall(part);
         if (call) toolCalls.push(call);
         if (typeof part.text !== "string" || !part.text) continue;

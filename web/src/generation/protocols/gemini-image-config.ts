@@ -20,14 +20,14 @@ export const GEMINI_IMAGE_RATIOS = [
 
 const SIZES: Record<ImageQuality, string> = { low: "1K", medium: "2K", high: "4K", standard: "1K", hd: "2K" };
 
-const valueOf = (ratio: string): number => {
+const quotient = (ratio: string): number => {
   const [width = 1, height = 1] = ratio.split(":").map(Number);
   return width / height;
 };
 
 function nearestRatio(text: string): string {
   const { width, height } = parseImageRatio(text);
-  const distance = (ratio: string) => Math.abs(valueOf(ratio) - width / height);
+  const distance = (ratio: string) => Math.abs(quotient(ratio) - width / height);
   return GEMINI_IMAGE_RATIOS.reduce((best, ratio) => (distance(ratio) < distance(best) ? ratio : best));
 }
 

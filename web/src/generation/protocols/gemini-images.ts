@@ -4,24 +4,13 @@ import { compressReferenceFiles } from "../references/compress-references.ts";
 import { readReferenceImage } from "../references/reference-files.ts";
 import { assertGeminiPayload, isAbort, RequestError } from "../shared/errors.ts";
 import { sendRequest } from "../shared/http.ts";
-import { list, record, textOf } from "../shared/json.ts";
+import { record, textOf } from "../shared/json.ts";
 import { assertAiSourceAvailable } from "../sources/ai-source-store.ts";
-import { buildGeminiRequest, geminiImagePart } from "./gemini-content.ts";
+import { buildGeminiRequest, geminiImagePart, geminiParts, inlineMedia } from "./gemini-content.ts";
 import { geminiImageConfig } from "./gemini-image-config.ts";
 import { type ImageResult, imageResult } from "./image-results.ts";
 import type { ImageRequest } from "./openai-images.ts";
 import { geminiContentUrl, geminiHeaders } from "./service-urls.ts";
-
-/** The parts of all candidates, where this interface keeps whatever it made. */
-export const geminiParts = (answer: unknown): Record<string, unknown>[] =>
-  list(record(answer).candidates).flatMap((candidate) => list(record(record(candidate).content).parts).map(record));
-
-/** A medium inside an answer; both spellings are in use. */
-export function inlineMedia(part: Record<string, unknown>): { mimeType: string; data: string } | undefined {
-  const inline = record(part.inlineData ?? part.inline_data);
-  const data = textOf(inline.data);
-  return data ? { mimeType: textOf(inline.mimeType ?? inline.mime_type), data } : undefined;
-}
 
 function readImages(answer: unknown): string[] {
   assertGeminiPayload(answer);

@@ -1,0 +1,50 @@
+import { translate } from "../../app/i18n/runtime.ts";
+import type { RemoteTaskRunContext } from "../../types/remote-task.ts";
+import { audioMimeType } from "../config/audio-options.ts";
+import { extractProviderMessage, RequestError } from "./errors.ts";
+import { parseJson, record } from "./json.ts";
+
+/** A medium never comes as JSON: what does is the service's way to say that something went wrong. */
+export async function assertNoJsonBody(blob: Blob, fallback: string): Promise<void> {
+  if (!blob.type.includes("json")) return;
+  const body = parseJson(await blob.text());
+  if (body !== undefined) throw new RequestError(extractProviderMessage(body) || fallback);
+}
+
+/** The answer of a speech service as sound, typed by the format that was asked for when it names no better one. */
+export async function readAudioAnswer(blob: Blob, format: string): Promise<Blob> {
+  const failed = translate("apiErrors.audioGenerationFailed");
+  await assertNoJsonBody(blob, failed);
+  if (blob.type.startsWith("text/html") || blob.size === 0) throw new RequestError(failed);
+  return blob.type.startsWith("audio/") ? blob : new Blob([blob], { type: audioMimeType(format) });
+}
+
+type TaskActivity = Pick<RemoteTaskRunContext, "signal" | "isActive">;
+
+function assertActive({ signal, isActive }: TaskActivity): void {
+  if (!signal.aborted && isActive()) return;
+  throw signal.reason ?? new DOMException("Remote media task stopped", "AbortError");
+}
+
+function sourceOf(answer: unknown): string {
+  if (typeof answer === "string") return answer;
+  const { b64_json, data, url } = record(answer);
+  return [b64_json, data, url].find((value): value is string => typeof value === "string" && value !== "") ?? "";
+}
+
+/** Turns whatever holds a sound into the sound: a blob, an address, a data URL, bare base64 or a record of these. */
+export async function resolveAudioBlob(answer: unknown, format: string, activity?: TaskActivity): Promise<Blob> {
+  if (answer instanceof Blob) return readAudioAnswer(answer, format);
+  const source = sourceOf(answer);
+  if (!source) throw new RequestError(translate("apiErrors.scriptNoAudio"));
+  const address = /^(?:data:|https?:)/i.test(source) ? source : `data:${audioMimeType(format)};base64,${source}`;
+  const response = await fetch(address, { signal: activity?.signal });
+  if (activity) assertActive(activity);
+  if (!response.ok) {
+    const { status } = response;
+    throw new RequestError(`Failed to download remote audio (${status})`, { status });
+  }
+  const blob = await response.blob();
+  if (activity) assertActive(activity);
+  return readAudioAnswer(blob, format);
+}
