@@ -1,0 +1,73 @@
+import type { CanvasNode, CanvasSnapshot, Point, Rect, Size, Viewport } from "../../types/canvas.ts";
+
+/** The distance kept from the anchor, and the step from one ring of spots to the next. */
+export const NODE_PLACEMENT_GAP = 48;
+const RINGS = 8;
+const DEFAULT_VIEWPORT_SIZE: Size = { width: 1200, height: 720 };
+
+const rectOf = ({ position, width, height }: CanvasNode): Rect => ({ ...position, width, height });
+
+export const rectsOverlap = (a: Rect, b: Rect): boolean =>
+  a.x < b.x + b.width && a.x + a.width > b.x && a.y < b.y + b.height && a.y + a.height > b.y;
+
+export function boundingBoxOf(rects: readonly Rect[]): Rect | undefined {
+  const finite = rects.filter((rect) => [rect.x, rect.y, rect.width, rect.height].every(Number.isFinite));
+  if (finite.length === 0) return undefined;
+  const x = Math.min(...finite.map((rect) => rect.x));
+  const y = Math.min(...finite.map((rect) => rect.y));
+  const right = Math.max(...finite.map((rect) => rect.x + rect.width));
+  const bottom = Math.max(...finite.map((rect) => rect.y + rect.height));
+  return { x, y, width: right - x, height: bottom - y };
+}
+
+/** The first free spot right of, left of, below or above the box, in rings that grow. */
+export function placeBesideBounds(bounds: Rect, size: Size, isFree: (spot: Point) => boolean): Point | undefined {
+  const { width, height } = size;
+  const x = bounds.x + bounds.width / 2 - width / 2;
+  const y = bounds.y + bounds.height / 2 - height / 2;
+  for (let ring = 1; ring <= RINGS; ring += 1) {
+    const gap = ring * NODE_PLACEMENT_GAP;
+    const spots = [
+      { x: bounds.x + bounds.width + gap, y },
+      { x: bounds.x - gap - width, y },
+      { x, y: bounds.y + bounds.height + gap },
+      { x, y: bounds.y - gap - height },
+    ];
+    const free = spots.find(isFree);
+    if (free) return free;
+  }
+  return undefined;
+}
+
+/** Where a node of this size stands in the middle of what the user sees. */
+export function viewportCenterPosition(viewport: Viewport, viewportSize: Partial<Size> | undefined, size: Size): Point {
+  const k = Number.isFinite(viewport.k) && viewport.k > 0 ? viewport.k : 1;
+  const width = viewportSize?.width || DEFAULT_VIEWPORT_SIZE.width;
+  const height = viewportSize?.height || DEFAULT_VIEWPORT_SIZE.height;
+  return { x: (-viewport.x + width / 2) / k - size.width / 2, y: (-viewport.y + height / 2) / k - size.height / 2 };
+}
+
+export type PlacementState = Pick<CanvasSnapshot, "nodes" | "selectedNodeIds" | "viewport"> & {
+  viewportSize?: Partial<Size>;
+};
+
+/** A free spot for a new node: beside the nodes it belongs to, else in the middle of the view. */
+export function findFreeNodePosition(
+  state: PlacementState,
+  size: Size,
+  { referenceNodeIds = [] }: { referenceNodeIds?: readonly string[] } = {},
+): Point {
+  const obstacles = state.nodes.map(rectOf);
+  const isFree = (spot: Point) => !obstacles.some((rect) => rectsOverlap({ ...spot, ...size }, rect));
+  const named = new Set([...referenceNodeIds, ...state.selectedNodeIds]);
+  const anchor = boundingBoxOf(state.nodes.filter(({ id }) => named.has(id)).map(rectOf));
+  if (anchor) {
+    const beside = {
+      x: anchor.x + anchor.width + RINGS * NODE_PLACEMENT_GAP,
+      y: anchor.y + anchor.height / 2 - size.height / 2,
+    };
+    return placeBesideBounds(anchor, size, isFree) ?? beside;
+  }
+  const centre = viewportCenterPosition(state.viewport, state.viewportSize, size);
+  return isFree(centre) ? centre : (placeBesideBounds({ ...centre, ...size }, size, isFree) ?? centre);
+}

@@ -1,0 +1,298 @@
+import { expect, test } from "vitest";
+import { createScriptShot } from "../../lib/script/record.ts";
+import type { CanvasNode, CanvasSnapshot, NodeMetadata, Point } from "../../types/canvas.ts";
+import type { ScriptOutput, ScriptRecord } from "../../types/script.ts";
+import { createCanvasNode } from "../model/node-factory.ts";
+import { isStoredProject } from "../store/stored-projects.ts";
+import { applyCanvasAgentOps, summarizeCanvasOps } from "./apply-canvas-ops.ts";
+import { CANVAS_OP_TYPES } from "./canvas-op.ts";
+import { findFreeNodePosition } from "./node-placement.ts";
+
+const node = (id: string, type = "text", at: Point = { x: 0, y: 0 }, metadata: NodeMetadata = {}): CanvasNode => ({
+  ...createCanvasNode(type, at, metadata),
+  id,
+  position: at,
+  width: 100,
+  height: 100,
+});
+const canvas = (nodes: CanvasNode[], rest: Partial<CanvasSnapshot> = {}): CanvasSnapshot => ({
+  projectId: "p",
+  canvasId: "c",
+  title: "t",
+  nodes,
+  connections: [],
+  selectedNodeIds: [],
+  viewport: { x: 0, y: 0, k: 1 },
+  viewportSize: { width: 1200, height: 720 },
+  ...rest,
+});
+const link = (fromNodeId: string, toNodeId: string) => ({ id: `${fromNodeId}${toNodeId}`, fromNodeId, toNodeId });
+
+test("each operation that can't be done says why and changes nothing", () => {
+  const state = canvas([node("a"), node("b"), node("cube", "3d")], {
+    connections: [link("a", "b")],
+    selectedNodeIds: ["a"],
+  });
+  const table: [unknown, string, string, string?][] = [
+    ["x", "unknown", "invalid", "op 结构无法解析"],
+    [{ type: "foo" }, "foo", "invalid", "不支持的 op 类型：foo"],
+    [{ op: "fitView" }, "unknown", "invalid", "op 结构无法解析"],
+    [{ type: "script_generate_storyboard" }, "script_generate_storyboard", "invalid"],
+    [{ type: "add_node", id: "a" }, "add_node", "skipped", "节点 id 已存在：a"],
+    [{ type: "add_node", id: 5 }, "add_node", "invalid"],
+    [{ type: "add_node", position: { x: "left", y: 0 } }, "add_node", "invalid"],
+    [{ type: "update_node" }, "update_node", "skipped", "节点不存在：（缺少 id）"],
+    [{ type: "update_node", id: "a", patch: { width: Number.NaN } }, "update_node", "invalid"],
+    [{ type: "delete_node", ids: [], id: "a" }, "delete_node", "skipped", "节点不存在：（未指定 id）"],
+    [{ type: "delete_node", ids: ["y", "z"] }, "delete_node", "skipped", "节点不存在：y、z"],
+    [{ type: "delete_node", ids: "a", nodeType: "text" }, "delete_node", "invalid"],
+    [{ type: "delete_connections" }, "delete_connections", "skipped", "未指定要删除的连线 id"],
+    [{ type: "delete_connections", id: "z" }, "delete_connections", "skipped", "连线不存在：z"],
+    [{ type: "connect_nodes", fromNodeId: "a" }, "connect_nodes", "invalid", "connect_nodes 缺少 fromNodeId/toNodeId"],
+    [{ type: "connect_nodes", fromNodeId: "y", toNodeId: "z" }, "connect_nodes", "skipped", "节点不存在：y、z"],
+    [{ type: "connect_nodes", fromNodeId: "a", toNodeId: "b" }, "connect_nodes", "skipped", "连线已存在"],
+    [{ type: "set_viewport" }, "set_viewport", "invalid", "set_viewport 缺少 viewport"],
+    [{ type: "select_nodes" }, "select_nodes", "invalid", "select_nodes 需要 ids 字段"],
+    [{ type: "select_nodes", ids: ["z"] }, "select_nodes", "skipped", "节点不存在"],
+    [{ type: "set_3d_camera", nodeId: "a" }, "set_3d_camera", "skipped", "节点不是 3D 节点：a"],
+    [
+      { type: "set_3d_camera", nodeId: "cube", camera: { azimuth: 0, elevation: 0, distanceRatio: 0 } },
+      "set_3d_camera",
+      "skipped",
+      "摄像机参数非法",
+    ],
+    [{ type: "add_text_nodes", items: [] }, "add_text_nodes", "invalid", "add_text_nodes.items 不能为空"],
+    [{ type: "script_delete_shot", nodeId: "a", shotId: "s" }, "script_delete_shot", "skipped", "不是脚本节点：a"],
+  ];
+  const { next, receipts } = applyCanvasAgentOps(
+    state,
+    table.map(([op]) => op),
+  );
+  expect(next).toEqual(state);
+  for (const [index, [, opType, status, reason]] of table.entries()) {
+    const receipt = { opIndex: index, opType, status, ...(reason && { reason }) };
+    expect(receipts[index]).toMatchObject(receipt);
+  }
+  expect(applyCanvasAgentOps(state, "no list")).toEqual({ next: state, receipts: [] });
+});
+
+test("new nodes take defaults, then the model's settings, then what was given", () => {
+  const asked: unknown[] = [];
+  const { next, receipts } = applyCanvasAgentOps(
+    canvas([]),
+    [
+      { type: "add_node", nodeType: "image", position: { x: " 10 ", y: "20" }, metadata: { size: "1:1", model: "m" } },
+      { type: "add_node", nodeType: "nothing known", x: 5, metadata: { generationMode: "video" } },
+      { type: "add_node", nodeType: "group", x: 0, width: "300", height: 0 },
+    ],
+    (mode, model) => {
+      asked.push([mode, model]);
+      return { size: "16:9", quality: "high", status: "success" };
+    },
+  );
+  const [image, text, group] = next.nodes;
+  expect(image).toMatchObject({
+    type: "image",
+    position: { x: 10, y: 20 },
+    metadata: { content: "", size: "1:1", quality: "high" },
+  });
+  expect(text).toMatchObject({ type: "text", position: { x: 5, y: 0 }, metadata: { fontSize: 14, status: "success" } });
+  expect(group).toMatchObject({ width: 300, height: 480, metadata: { status: "idle" } });
+  expect(asked).toEqual([
+    ["image", "m"],
+    ["video", undefined],
+  ]);
+  expect([next.selectedNodeIds, receipts[2]?.nodeIds]).toEqual([[group?.id], [group?.id]]);
+});
+
+test("a patch changes everything but what a node is", () => {
+  const camera = { azimuth: 1, elevation: 2, distanceRatio: 3 };
+  const { next } = applyCanvasAgentOps(
+    canvas([
+      node("a", "image", { x: 1, y: 2 }, { content: "old", size: "1:1" }),
+      node("cube", "3d", undefined, { model3d: { name: "n" } }),
+    ]),
+    [
+      {
+        type: "update_node",
+        id: "a",
+        patch: {
+          id: 7,
+          type: null,
+          title: "T",
+          position: { x: "9" },
+          generationContract: 1,
+          metadata: { content: "p" },
+        },
+        metadata: { content: "m" },
+      },
+      { type: "set_3d_camera", nodeId: "cube", camera },
+      { type: "set_viewport", viewport: { x: "5", y: 6, k: 99 } },
+      { op: "moveNode", nodeId: "cube", position: { x: 3, y: "4" } },
+    ],
+  );
+  expect(next.nodes[0]).toMatchObject({
+    id: "a",
+    type: "image",
+    title: "T",
+    position: { x: 9, y: 2 },
+    metadata: { content: "m", size: "1:1" },
+  });
+  expect(next.nodes[0]).not.toHaveProperty("generationContract");
+  expect(next.nodes[1]).toMatchObject({ position: { x: 3, y: 4 }, metadata: { model3d: { name: "n", camera } } });
+  expect(next.viewport).toEqual({ x: 5, y: 6, k: 5 });
+});
+
+test("deleted nodes take their connections and their selection with them", () => {
+  const state = canvas([node("a"), node("b"), node("c", "image")], {
+    connections: [link("a", "b"), link("b", "c"), link("c", "b")],
+    selectedNodeIds: ["a", "c"],
+  });
+  const { next, receipts } = applyCanvasAgentOps(state, [
+    { type: "delete_node", ids: ["a", "gone"] },
+    { op: "deleteConnection", connectionId: "bc" },
+  ]);
+  expect([next.nodes.length, next.connections, next.selectedNodeIds]).toEqual([2, [link("c", "b")], ["c"]]);
+  expect(receipts[0]?.nodeIds).toEqual(["a"]);
+  const { nodes } = applyCanvasAgentOps(state, [{ type: "delete_node", nodeType: "text" }]).next;
+  expect(nodes.map(({ id }) => id)).toEqual(["c"]);
+});
+
+test("free spots: beside the anchor ring by ring, else the middle of the view", () => {
+  const size = { width: 100, height: 100 };
+  const spot = (nodes: CanvasNode[], selectedNodeIds: string[], rest = {}, referenceNodeIds: string[] = []) =>
+    findFreeNodePosition({ nodes, selectedNodeIds, viewport: { x: 0, y: 0, k: 1 }, ...rest }, size, {
+      referenceNodeIds,
+    });
+  const anchor = node("a");
+  expect(spot([anchor], ["a"])).toEqual({ x: 148, y: 0 });
+  expect(spot([anchor, node("r", "text", { x: 148, y: 0 })], ["a"])).toEqual({ x: -148, y: 0 });
+  expect(spot([anchor], [], {}, ["a"])).toEqual({ x: 148, y: 0 });
+  expect(spot([anchor], [], {}, ["gone"])).toEqual({ x: 550, y: 310 });
+  expect(spot([], [], { viewport: { x: 0, y: 0, k: Number.NaN } })).toEqual({ x: 550, y: 310 });
+  expect(findFreeNodePosition(canvas([]), { width: 340, height: 240 })).toEqual({ x: 430, y: 240 });
+  const wall = { ...node("wall", "group", { x: -5000, y: -5000 }), width: 10_000, height: 10_000 };
+  expect(spot([anchor, wall], ["a"])).toEqual({ x: 484, y: 0 });
+  expect(spot([wall], [])).toEqual({ x: 550, y: 310 });
+});
+
+test("several new nodes stand beside the selection that the list began with, each on its own spot", () => {
+  const state = canvas([node("a")], { selectedNodeIds: ["a"] });
+  const add = { type: "add_node", width: 100, height: 100 };
+  const { next } = applyCanvasAgentOps(state, [add, add]);
+  expect(next.nodes.slice(1).map(({ position }) => position)).toEqual([
+    { x: 148, y: 0 },
+    { x: -148, y: 0 },
+  ]);
+  const items = [{ text: "1", width: 50 }, { text: "2" }, { text: "3" }];
+  const row = applyCanvasAgentOps(canvas([]), [{ type: "add_text_nodes", items, direction: "row", gap: 10 }]).next
+    .nodes;
+  expect(row.map(({ position, metadata }) => [position.x, position.y, metadata.content])).toEqual([
+    [430, 240, "1"],
+    [490, 240, "2"],
+    [840, 240, "3"],
+  ]);
+});
+
+const script = (output: Partial<ScriptOutput> = {}): ScriptRecord => ({
+  schemaVersion: 1,
+  instruction: "i",
+  globalStyle: "s",
+  entityIds: ["e"],
+  template: { shotCount: 3, imageGen: { model: "m", size: "1:1" } },
+  output: {
+    status: "idle",
+    shots: ["a", "b", "c"].map((shotId, index) => createScriptShot(index + 1, { shotId })),
+    ...output,
+  },
+});
+function run(record: ScriptRecord, op: object) {
+  const state = canvas([node("s", "script", undefined, { script: record })]);
+  const { next, receipts } = applyCanvasAgentOps(state, [{ nodeId: "s", ...op }]);
+  const changed = next.nodes[0]?.metadata.script as ScriptRecord;
+  return {
+    changed,
+    receipt: receipts[0],
+    order: changed.output.shots.map(({ shotId, no }) => `${shotId}${no}`).join(" "),
+  };
+}
+
+test("scripts: shots stay numbered, and landing shots end the writing", () => {
+  expect(run(script(), { type: "script_delete_shot", shotId: "b" }).order).toBe("a1 c2");
+  expect(run(script(), { type: "script_reorder_shots", shotIds: ["c", "a"] }).order).toBe("c1 a2 b3");
+  const reordered = (shotIds: unknown) => run(script(), { type: "script_reorder_shots", shotIds });
+  expect(reordered(["a", "x", "y"]).receipt).toMatchObject({
+    status: "skipped",
+    reason: "镜头 id 无效：x、y，顺序未变更",
+  });
+  expect(reordered(["c", "c"])).toMatchObject({ order: "a1 b2 c3", receipt: { status: "skipped" } });
+  const failed = script({ status: "error", errorMessage: "e", raw: 1, generatedAt: 2 });
+  const upserted = run(failed, { type: "script_upsert_shot", shot: { shotId: "d", duration: "long" } });
+  expect([upserted.order, upserted.changed.output.shots[3]?.duration]).toEqual(["a1 b2 c3 d4", 0]);
+  expect(upserted.changed.output).toEqual({ status: "done", shots: expect.anything() });
+  expect(run(script({ status: "generating" }), { type: "script_replace_shots", shots: [] }).changed.output).toEqual({
+    status: "generating",
+    shots: [],
+  });
+  const set = run(script(), {
+    type: "script_set_instruction",
+    instruction: "new",
+    template: { imageGen: { size: "x" } },
+  });
+  expect(set.changed).toMatchObject({ instruction: "new", globalStyle: "s", template: { shotCount: 3 } });
+  expect(set.changed.template?.imageGen).toEqual({ size: "x" });
+  expect(run(script(), { type: "script_bind_entity", entityId: "e" }).changed.entityIds).toEqual(["e"]);
+});
+
+test("no shape of input throws, and what it leaves can be stored and read again", () => {
+  const junk: unknown[] = [
+    undefined,
+    null,
+    "",
+    "a",
+    "s",
+    "5",
+    0,
+    -1,
+    Number.NaN,
+    true,
+    [],
+    [null],
+    ["a"],
+    {},
+    { x: null },
+    { shotId: "a", text: 1 },
+    { toString: 1 },
+  ];
+  const fields =
+    "id ids nodeId nodeType patch metadata position x width items viewport camera shot shots shotIds fromNodeId toNodeId template entityId instruction textNode connection nodeIds gap".split(
+      " ",
+    );
+  const legacy = ["addNode", "updateNode", "addConnection", "select", "setViewport", "deleteNode"].map((op) => ({
+    op,
+  }));
+  let seed = 7;
+  const pick = <T>(list: readonly T[]) => {
+    seed = (seed * 48_271) % 2_147_483_647;
+    return list[seed % list.length];
+  };
+  for (let round = 0; round < 300; round += 1) {
+    const base = [node("a"), node("s", "script", undefined, { script: pick(junk) } as NodeMetadata), node("c", "3d")];
+    const ops = [...CANVAS_OP_TYPES.map((type) => ({ type })), ...legacy].map((op) => ({
+      ...Object.fromEntries(fields.map((field) => [field, pick(junk)])),
+      ...op,
+    }));
+    const { next, receipts } = applyCanvasAgentOps(canvas(base), ops);
+    expect(receipts.length).toBe(ops.length);
+    expect(isStoredProject({ id: "p", canvases: [{ id: "c", nodes: next.nodes }] })).toBe(true);
+    const geometry = next.nodes.flatMap(({ position, width, height }) => [position.x, position.y, width, height]);
+    expect([...geometry, ...Object.values(next.viewport)].every(Number.isFinite)).toBe(true);
+    summarizeCanvasOps(ops);
+  }
+});
+
+test("a list is summed up by kind, in order of appearance", () => {
+  const ops = [{ type: "add_node" }, { type: "script_bind_entity" }, { op: "addText" }, 5, { type: "delete_node" }];
+  expect(summarizeCanvasOps(ops)).toBe("新增节点 2，script_bind_entity 1，删除节点 1");
+  expect(summarizeCanvasOps(null)).toBe("");
+});
