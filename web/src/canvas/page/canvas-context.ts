@@ -3,6 +3,7 @@ import { useShallow } from "zustand/react/shallow";
 import type { CanvasNode } from "../../types/canvas.ts";
 import type { NodeView } from "../nodes/contract.ts";
 import type { CanvasState } from "./canvas-document.ts";
+import { referenceStateOf } from "./interaction/reference-selection.ts";
 import type { OpenCanvas } from "./open-canvas.ts";
 
 export const CanvasContext = createContext<OpenCanvas | null>(null);
@@ -48,7 +49,7 @@ export function useNode(id: string): CanvasNode | undefined {
 
 /** What a frame shows of the canvas around it. */
 export function useNodeView(id: string): NodeView {
-  const { derived, referenceState } = useCanvas();
+  const { derived } = useCanvas();
   return useCanvasState(
     useShallow((state): NodeView => {
       const related = derived.related(state);
@@ -62,7 +63,7 @@ export function useNodeView(id: string): NodeView {
         isGroupDropTarget: state.groupDropTargetId === id,
         isBatchExpanded: state.expandedBatchNodeIds.has(id),
         isPanelOpen: state.dialogNodeId === id && !state.resizingNode && !state.boxSelection,
-        reference: state.referenceTargetId ? referenceState(state, id) : null,
+        reference: state.referenceTargetId ? referenceStateOf(state, derived, id) : null,
       };
     }),
   );

@@ -1,5 +1,6 @@
 import { createStore } from "zustand/vanilla";
 import type { BackgroundMode, CanvasNode, Connection, Point, Rect } from "../../types/canvas.ts";
+import type { ConnectionHandle } from "../graph/connections.ts";
 import { compareNodes, type NodeChanges } from "./node-changes.ts";
 
 /** What the canvas keeps, and what undo brings back. The viewport belongs to the camera. */
@@ -21,11 +22,6 @@ export const CONTENT_FIELDS = [
 ] as const satisfies readonly (keyof CanvasContent)[];
 
 export type CanvasTool = "pan" | "select";
-/** A drag from the right handle has the type "source", one from the left handle "target". */
-export interface ConnectionHandle {
-  nodeId: string;
-  handleType: "source" | "target";
-}
 export type CanvasContextMenu = Point &
   ({ type: "node" | "group"; nodeId: string } | { type: "connection"; connectionId: string });
 
@@ -58,6 +54,8 @@ export interface CanvasInteraction {
   dialogNodeId: string | null;
   connecting: ConnectionHandle | null;
   connectionTargetId: string | null;
+  /** Where a connection being drawn ends while it has no target. */
+  pointerWorld: Point;
   /** The menu of a connection that was dropped on empty canvas, at that point of the world. */
   connectionMenu: { handle: ConnectionHandle; position: Point } | null;
   boxSelection: Rect | null;
@@ -119,6 +117,7 @@ const INTERACTION: CanvasInteraction = {
   dialogNodeId: null,
   connecting: null,
   connectionTargetId: null,
+  pointerWorld: { x: 0, y: 0 },
   connectionMenu: null,
   boxSelection: null,
   contextMenu: null,
@@ -178,7 +177,12 @@ export function createCanvasDocument(content: Partial<CanvasContent> = {}): Canv
     getState: store.getState,
     subscribe: store.subscribe,
     node: (id) => (id ? byId.get(id) : undefined),
-    set: (update) => store.setState(update),
+    set(update) {
+      const state = store.getState();
+      const patch = typeof update === "function" ? update(state) : update;
+      const fields = Object.keys(patch) as (keyof CanvasInteraction)[];
+      if (fields.some((field) => patch[field] !== state[field])) store.setState(patch);
+    },
     edit: (update) => change(update, "user"),
     settle: (update, { transient } = {}) => change(update, "system", transient),
     restore: (next) => change(next, "restore"),

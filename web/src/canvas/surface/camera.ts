@@ -101,7 +101,10 @@ export function createCamera(initial: Viewport = { x: 0, y: 0, k: 1 }, clock: Cl
     }),
     flyTo(target, duration = FOCUS_MS) {
       land();
-      if (duration <= 0) return move(target);
+      if (duration <= 0) {
+        move(target);
+        return;
+      }
       const from = view;
       let start: number | null = null;
       const step = () => {

@@ -1,0 +1,45 @@
+import { useLayoutEffect, useState } from "react";
+import { Navigate, useParams } from "react-router";
+import { CanvasPagePlaceholder } from "../../app/shared/canvas-page-placeholder.tsx";
+import { NodeFrame } from "../nodes/node-frame.tsx";
+import { useProjectStore } from "../store/project-store.ts";
+import { CanvasSurface } from "../surface/canvas-surface.tsx";
+import { CanvasContext } from "./canvas-context.ts";
+import { type CanvasSession, openSession } from "./canvas-session.ts";
+import { importFilesAt } from "./interaction/import-files.ts";
+import { listenToKeys } from "./interaction/shortcuts.ts";
+
+/** The page of one canvas. An unknown one leads back to the projects. */
+export function CanvasPage() {
+  const { projectId = "", canvasId = "" } = useParams();
+  const hydrated = useProjectStore((state) => state.hydrated);
+  const exists = useProjectStore((state) => state.findCanvas(canvasId)?.project.id === projectId);
+  if (!hydrated) return <CanvasPagePlaceholder />;
+  if (!exists) return <Navigate to="/projects" replace />;
+  return <StoredCanvas key={canvasId} projectId={projectId} canvasId={canvasId} />;
+}
+
+function StoredCanvas({ projectId, canvasId }: { projectId: string; canvasId: string }) {
+  const [session, setSession] = useState<CanvasSession | null>(null);
+  useLayoutEffect(() => {
+    const opened = openSession(projectId, canvasId);
+    setSession(opened);
+    return () => opened?.close();
+  }, [projectId, canvasId]);
+  if (!session) return <CanvasPagePlaceholder />;
+  return (
+    <CanvasContext value={session.canvas}>
+      <CanvasSection session={session} />
+    </CanvasContext>
+  );
+}
+
+function CanvasSection({ session }: { session: CanvasSession }) {
+  const { canvas } = session;
+  useLayoutEffect(() => listenToKeys(canvas), [canvas]);
+  return (
+    <section className="relative size-full overflow-hidden">
+      <CanvasSurface Frame={NodeFrame} onDropFiles={(files, at) => void importFilesAt(canvas, files, at)} />
+    </section>
+  );
+}

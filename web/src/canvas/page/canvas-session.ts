@@ -1,0 +1,54 @@
+import type { CanvasHost } from "../generation/canvas-host.ts";
+import { useProjectStore } from "../store/project-store.ts";
+import { type CanvasContent, contentOf } from "./canvas-document.ts";
+import { createCanvasHost } from "./canvas-host.ts";
+import { keepCanvas } from "./keep-canvas.ts";
+import { type OpenCanvas, openCanvas } from "./open-canvas.ts";
+import { type MediaRenewal, renewMedia } from "./renew-media.ts";
+import { closeStoppedNode, markInterruptedGenerations } from "./unfinished-runs.ts";
+
+/** An open canvas with everything that works for it: its store, its media, and the flows that generate on it. */
+export interface CanvasSession {
+  readonly canvas: OpenCanvas;
+  readonly host: CanvasHost;
+  readonly media: MediaRenewal;
+  close(): void;
+}
+
+let current: CanvasSession | null = null;
+/** The canvas that the user sees, if one is open. */
+export const currentCanvas = (): CanvasSession | null => current;
+
+/** Opens a stored canvas; nothing when the project has none of that id. */
+export function openSession(projectId: string, canvasId: string): CanvasSession | null {
+  const found = useProjectStore.getState().findCanvas(canvasId);
+  if (found?.project.id !== projectId) return null;
+  /** A node from the past that waits for a run which is over would wait for ever. */
+  const revive = (content: CanvasContent): CanvasContent => ({
+    ...content,
+    nodes: content.nodes.map((node) => (canvas.aborts.isRunning(node.id) ? node : closeStoppedNode(node))),
+  });
+  const canvas = openCanvas({
+    projectId,
+    canvasId,
+    content: contentOf(found.canvas),
+    viewport: found.canvas.viewport,
+    history: { revive },
+  });
+  const keeping = keepCanvas(canvas, useProjectStore);
+  canvas.document.settle(({ nodes }) => ({ nodes: markInterruptedGenerations(nodes) }));
+  const media = renewMedia(canvas);
+  const session: CanvasSession = {
+    canvas,
+    host: createCanvasHost(canvas, keeping),
+    media,
+    close() {
+      if (current === session) current = null;
+      media.stop();
+      keeping.stop();
+      canvas.dispose();
+    },
+  };
+  current = session;
+  return session;
+}

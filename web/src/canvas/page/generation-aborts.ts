@@ -1,0 +1,29 @@
+import type { GenerationAbortEntry, GenerationAborts } from "../generation/canvas-host.ts";
+
+/** The running generations of one canvas, by the node that each writes to. */
+export function createGenerationAborts(): GenerationAborts {
+  const entries = new Map<string, GenerationAbortEntry>();
+  const concerns = (entry: GenerationAbortEntry, nodeId: string) =>
+    entry.runningNodeId === nodeId || entry.targetNodeId === nodeId;
+  return {
+    register(target, origin, running = origin, controller = new AbortController()) {
+      const old = entries.get(target);
+      if (old && old.controller !== controller) old.controller.abort();
+      entries.set(target, { targetNodeId: target, originNodeId: origin, runningNodeId: running, controller });
+      return controller;
+    },
+    release(target, controller) {
+      if (entries.get(target)?.controller === controller) entries.delete(target);
+    },
+    entries: () => [...entries.values()],
+    isRunning: (nodeId) => [...entries.values()].some((entry) => concerns(entry, nodeId)),
+    stop(nodeId) {
+      const stopped = [...entries.values()].filter((entry) => concerns(entry, nodeId));
+      for (const { targetNodeId, controller } of stopped) {
+        entries.delete(targetNodeId);
+        controller.abort();
+      }
+      return stopped;
+    },
+  };
+}

@@ -1,0 +1,33 @@
+import type { CanvasNode } from "../../../types/canvas.ts";
+import type { OpenCanvas } from "../open-canvas.ts";
+
+const withoutGroup = (node: CanvasNode): CanvasNode => {
+  const { groupId: _, ...metadata } = node.metadata;
+  return { ...node, metadata };
+};
+
+/** Deletes nodes with their connections. Members of a deleted group stay, on their own. */
+export function deleteNodes({ document }: OpenCanvas, nodeIds: Iterable<string>): void {
+  const ids = new Set(nodeIds);
+  if (ids.size === 0) return;
+  const isGone = (id: string | null | undefined) => id != null && ids.has(id);
+  document.edit(({ nodes, connections }) => ({
+    nodes: nodes
+      .filter((node) => !ids.has(node.id))
+      .map((node) => (isGone(node.metadata.groupId) ? withoutGroup(node) : node)),
+    connections: connections.filter((line) => !ids.has(line.fromNodeId) && !ids.has(line.toNodeId)),
+  }));
+  document.set((state) => ({
+    selectedNodeIds: new Set(),
+    selectedConnectionId: null,
+    hoveredNodeId: isGone(state.hoveredNodeId) ? null : state.hoveredNodeId,
+    toolbarNodeId: isGone(state.toolbarNodeId) ? null : state.toolbarNodeId,
+    dialogNodeId: isGone(state.dialogNodeId) ? null : state.dialogNodeId,
+    runningNodeId: isGone(state.runningNodeId) ? null : state.runningNodeId,
+    referenceTargetId: isGone(state.referenceTargetId) ? null : state.referenceTargetId,
+    editor: isGone(state.editor?.nodeId) ? null : state.editor,
+    expandedBatchNodeIds: new Set([...state.expandedBatchNodeIds].filter((id) => !ids.has(id))),
+    contextMenu:
+      state.contextMenu && "nodeId" in state.contextMenu && isGone(state.contextMenu.nodeId) ? null : state.contextMenu,
+  }));
+}

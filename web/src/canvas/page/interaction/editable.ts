@@ -1,0 +1,6 @@
+const KEEPS_KEYS =
+  "input,textarea,select,[contenteditable]:not([contenteditable=false]),[data-canvas-no-zoom],[data-canvas-media],[data-canvas-shortcuts-ignore],[role=dialog],[role=alertdialog],[role=menu],[role=listbox]";
+
+/** Whether keys and pastes belong to the element that has the focus, not to the canvas. */
+export const isEditableTarget = (target: EventTarget | null): boolean =>
+  target instanceof Element && target.closest(KEEPS_KEYS) !== null;

@@ -1,0 +1,74 @@
+import type { CanvasNode, Point } from "../../../types/canvas.ts";
+import { findGroupDropTarget, settleGroupMembership } from "../../graph/groups.ts";
+import { getNodeTypeDefinition } from "../../model/node-registry.ts";
+import type { OpenCanvas } from "../open-canvas.ts";
+import type { Gesture } from "./follow-pointer.ts";
+import type { NodeSelection } from "./selection.ts";
+
+const isGroup = (node: CanvasNode) => node.type === "group";
+
+/** The selection with the members of every selected group. */
+function draggedIds({ document, derived }: OpenCanvas, selected: ReadonlySet<string>): ReadonlySet<string> {
+  const ids = new Set(selected);
+  for (const id of selected) {
+    if (document.node(id)?.type !== "group") continue;
+    for (const member of derived.groupMembers(document.getState(), id)) ids.add(member);
+  }
+  return ids;
+}
+
+const moved = (node: CanvasNode, by: Point): CanvasNode => ({
+  ...node,
+  position: { x: node.position.x + by.x, y: node.position.y + by.y },
+});
+
+/** Puts the dragged nodes down: into the group they were dropped on, else each into whatever group it lies in. */
+export const dropNodes = (nodes: readonly CanvasNode[], ids: ReadonlySet<string>, by: Point): readonly CanvasNode[] =>
+  settleGroupMembership(
+    ids,
+    nodes.map((node) => (ids.has(node.id) ? moved(node, by) : node)),
+  );
+
+/** A click on one node opens its panel; groups have none, and some types keep theirs closed. */
+function clickNode({ document }: OpenCanvas, nodeId: string): void {
+  const node = document.node(nodeId);
+  if (!node || isGroup(node)) return;
+  const { dialogNodeId } = document.getState();
+  const hidden = getNodeTypeDefinition(node.type)?.hidePanel;
+  document.set({ dialogNodeId: hidden && dialogNodeId !== nodeId ? null : nodeId });
+}
+
+/** Moves the selected nodes. The document hears of it once, at the end, so that a drag is one step of undo. */
+export function nodeDrag(canvas: OpenCanvas, { nextSelected, soloId }: NodeSelection): Gesture {
+  const { document, camera, frames } = canvas;
+  const ids = draggedIds(canvas, nextSelected);
+  const { nodes } = document.getState();
+  const targets = nodes.filter((node) => isGroup(node) || ids.has(node.id));
+  let by: Point | null = null;
+
+  const finish = () => {
+    frames.shift(null);
+    if (by) document.set({ draggingNode: false, groupDropTargetId: null });
+  };
+  return {
+    move({ dx, dy, moved: isDrag }) {
+      if (!isDrag || ids.size === 0) return;
+      const { k } = camera.get();
+      by = { x: dx / k, y: dy / k };
+      const shift = by;
+      const group = findGroupDropTarget(
+        ids,
+        targets.map((node) => (ids.has(node.id) ? moved(node, shift) : node)),
+      );
+      document.set({ draggingNode: true, groupDropTargetId: group?.id ?? null, hoveredNodeId: null });
+      frames.shift({ ids, ...shift });
+    },
+    end(travel) {
+      const distance = by;
+      finish();
+      if (distance) document.edit((state) => ({ nodes: dropNodes(state.nodes, ids, distance) }));
+      else if (!travel.moved && soloId) clickNode(canvas, soloId);
+    },
+    cancel: finish,
+  };
+}

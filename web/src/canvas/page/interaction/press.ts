@@ -1,0 +1,116 @@
+import type { PointerEvent } from "react";
+import type { OpenCanvas } from "../open-canvas.ts";
+import { boxSelection } from "./box-selection.ts";
+import { closeConnectionMenu } from "./connection-drag.ts";
+import { followPointer, type Gesture } from "./follow-pointer.ts";
+import { nodeDrag } from "./node-drag.ts";
+import { panGesture } from "./pan.ts";
+import { pickReference } from "./reference-selection.ts";
+import { clearSelection, selectConnection, selectNode } from "./selection.ts";
+
+/** Panels, menus and open floating parts of the kit keep wheel and pointer to themselves. */
+export const OWN_INPUT = [
+  "[data-canvas-no-zoom]",
+  "[data-connection-create-menu]",
+  "[role=dialog]",
+  "[role=alertdialog]",
+  "[role=menu]",
+  "[role=listbox]",
+  "[data-radix-popper-content-wrapper]",
+].join();
+const EDITABLE = "input,textarea,select,[contenteditable]:not([contenteditable=false])";
+/** The height of a player's own controls along its lower edge. */
+const PLAYER_CONTROLS = 56;
+
+/**
+ * A press that is cancelled leaves the focus in a text field, and the next Delete would edit its text instead of
+ * deleting what was just selected.
+ */
+function leaveTextField(target: Element) {
+  const { activeElement } = target.ownerDocument;
+  if (activeElement instanceof HTMLElement && activeElement.matches(EDITABLE) && !activeElement.contains(target)) {
+    activeElement.blur();
+  }
+}
+
+function isOnPlayerControls(media: Element, clientY: number) {
+  const player = media.matches("video,audio") ? media : media.querySelector("video,audio");
+  if (!player?.hasAttribute("controls")) return false;
+  return player.tagName === "AUDIO" || clientY > player.getBoundingClientRect().bottom - PLAYER_CONTROLS;
+}
+
+interface Press {
+  event: PointerEvent<HTMLElement>;
+  target: Element;
+  nodeId: string | null;
+  connectionId: string | null;
+}
+
+function pan(canvas: OpenCanvas, { event }: Press, onClick: () => void): Gesture {
+  const surface = event.currentTarget;
+  event.preventDefault();
+  surface.toggleAttribute("data-panning", true);
+  return panGesture(canvas, onClick, () => surface.toggleAttribute("data-panning", false));
+}
+
+function clickWhilePanning({ document }: OpenCanvas, { event, nodeId, connectionId }: Press): void {
+  if (document.getState().referenceTargetId) return;
+  if (nodeId) selectNode(document, event, nodeId);
+  else if (connectionId) selectConnection(document, connectionId);
+  else clearSelection(document);
+}
+
+function pressBackground(canvas: OpenCanvas, { event }: Press): Gesture {
+  const { document } = canvas;
+  event.preventDefault();
+  if (document.getState().connectionMenu) closeConnectionMenu(document);
+  document.set({
+    contextMenu: null,
+    createMenuPosition: null,
+    hoveredNodeId: null,
+    toolbarNodeId: null,
+    dialogNodeId: null,
+  });
+  return boxSelection(canvas, { x: event.clientX, y: event.clientY }, event.shiftKey);
+}
+
+/** What a press on the surface begins: a pan, a node drag, a box selection, or nothing. */
+function gestureOf(canvas: OpenCanvas, press: Press): Gesture | null {
+  const { document, held } = canvas;
+  const { event, target, nodeId, connectionId } = press;
+  if (event.button === 1) return pan(canvas, press, () => undefined);
+  if (event.button !== 0) return null;
+
+  const { tool, referenceTargetId } = document.getState();
+  const media = target.closest("[data-canvas-media]");
+  const isPlayer = media !== null && !event.ctrlKey && !held.space();
+  if (isPlayer && isOnPlayerControls(media, event.clientY)) return null;
+  if (referenceTargetId && nodeId) {
+    pickReference(document, canvas.derived, nodeId);
+    return null;
+  }
+  // A film's own face moves its node with either tool.
+  if (!(isPlayer && nodeId) && held.effectiveTool(tool, event) === "pan") {
+    return pan(canvas, press, () => clickWhilePanning(canvas, press));
+  }
+  if (referenceTargetId) return null;
+  if (nodeId) return nodeDrag(canvas, selectNode(document, event, nodeId));
+  if (!connectionId) return pressBackground(canvas, press);
+  selectConnection(document, connectionId);
+  return null;
+}
+
+export function pressSurface(canvas: OpenCanvas, event: PointerEvent<HTMLElement>): void {
+  const { target, currentTarget } = event;
+  // Floating parts that a node opened are its children for React, but not on the page.
+  if (!(target instanceof Element) || !currentTarget.contains(target) || target.closest(OWN_INPUT)) return;
+  const gesture = gestureOf(canvas, {
+    event,
+    target,
+    nodeId: target.closest<HTMLElement>("[data-node-id]")?.dataset.nodeId ?? null,
+    connectionId: target.closest("[data-connection-id]")?.getAttribute("data-connection-id") ?? null,
+  });
+  if (!gesture) return;
+  leaveTextField(target);
+  followPointer(event.nativeEvent, gesture);
+}

@@ -1,0 +1,94 @@
+import type { OpenCanvas } from "../open-canvas.ts";
+import { copySelection, pasteNodes } from "./clipboard.ts";
+import { deleteConnection } from "./connection-drag.ts";
+import { deleteNodes } from "./delete-nodes.ts";
+import { isEditableTarget } from "./editable.ts";
+import { pasteFromSystem } from "./paste.ts";
+import { finishReferenceSelection } from "./reference-selection.ts";
+import { clearSelection, selectAll } from "./selection.ts";
+
+interface Shortcut {
+  key: string;
+  mod?: boolean;
+  shift?: boolean;
+  /** False leaves the key to the browser. */
+  run(canvas: OpenCanvas): boolean | undefined;
+}
+
+const done = (run: (canvas: OpenCanvas) => void) => (canvas: OpenCanvas) => {
+  run(canvas);
+  return true;
+};
+const deleteSelected = done((canvas) => {
+  const { selectedNodeIds, selectedConnectionId } = canvas.document.getState();
+  if (selectedNodeIds.size > 0) deleteNodes(canvas, selectedNodeIds);
+  else if (selectedConnectionId) deleteConnection(canvas.document, selectedConnectionId);
+});
+const hasTextSelection = () => !(getSelection()?.isCollapsed ?? true);
+
+const SHORTCUTS: readonly Shortcut[] = [
+  { key: "z", mod: true, shift: false, run: done(({ history }) => history.undo()) },
+  { key: "z", mod: true, shift: true, run: done(({ history }) => history.redo()) },
+  { key: "y", mod: true, run: done(({ history }) => history.redo()) },
+  { key: "a", mod: true, run: done(({ document }) => selectAll(document)) },
+  {
+    key: "c",
+    mod: true,
+    run(canvas) {
+      if (hasTextSelection()) return false;
+      copySelection(canvas);
+      return true;
+    },
+  },
+  // Without copied nodes the paste event follows and brings what other programs copied.
+  { key: "v", mod: true, run: pasteNodes },
+  { key: "delete", run: deleteSelected },
+  { key: "backspace", run: deleteSelected },
+  {
+    key: "escape",
+    run: done(({ document }) => {
+      clearSelection(document);
+      document.set({ editor: null });
+    }),
+  },
+];
+
+const findShortcut = ({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent) =>
+  SHORTCUTS.find(
+    (one) =>
+      one.key === key.toLowerCase() &&
+      (!one.mod || ((ctrlKey || metaKey) && !altKey)) &&
+      (one.shift === undefined || one.shift === shiftKey),
+  );
+
+/** The keys and pastes of the canvas, for as long as no text field or menu has the focus. */
+export function listenToKeys(canvas: OpenCanvas): () => void {
+  const listening = new AbortController();
+  const { signal } = listening;
+  addEventListener(
+    "keydown",
+    (event) => {
+      if (event.key !== "Escape" || !canvas.document.getState().referenceTargetId) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      finishReferenceSelection(canvas.document);
+    },
+    { signal, capture: true },
+  );
+  addEventListener(
+    "keydown",
+    (event) => {
+      if (event.defaultPrevented || isEditableTarget(event.target)) return;
+      if (findShortcut(event)?.run(canvas)) event.preventDefault();
+    },
+    { signal },
+  );
+  addEventListener(
+    "paste",
+    (event) => {
+      if (!isEditableTarget(event.target)) pasteFromSystem(canvas, event);
+    },
+    { signal },
+  );
+  return () => listening.abort();
+}

@@ -1,0 +1,104 @@
+import type { CanvasNode, ImageItem, NodeMetadata } from "../../types/canvas.ts";
+import { uploadImage } from "../media/image-store.ts";
+import { resolveCanvasAssetUrl } from "../media/project-assets.ts";
+import { buildImageMetadata } from "../model/node-metadata.ts";
+import type { OpenCanvas } from "./open-canvas.ts";
+
+type Kept = Pick<NodeMetadata, "assetRef" | "storageKey" | "content">;
+
+/** Addresses of stored media live only as long as the page that made them. */
+const renewed = ({ assetRef, storageKey, content }: Kept): Promise<string> =>
+  resolveCanvasAssetUrl(assetRef ?? (storageKey ? { backend: "indexeddb", storageKey } : undefined), content);
+
+const renewItem = async (item: ImageItem): Promise<ImageItem> => {
+  const content = item.content ? await renewed(item) : item.content;
+  return content === item.content ? item : { ...item, content };
+};
+
+async function renewMetadata({ type, metadata }: CanvasNode): Promise<NodeMetadata> {
+  if (!["image", "video", "audio", "file", "3d"].includes(type)) return metadata;
+  const content = metadata.content || metadata.assetRef || metadata.storageKey ? await renewed(metadata) : undefined;
+  const images = metadata.images && (await Promise.all(metadata.images.map(renewItem)));
+  return {
+    ...metadata,
+    ...(content !== undefined && { content }),
+    ...(images && { images }),
+    ...(type === "3d" && metadata.model3d && content ? { model3d: { ...metadata.model3d, content } } : undefined),
+  };
+}
+
+const isInline = ({ type, metadata }: CanvasNode) =>
+  type === "image" && !metadata.storageKey && !metadata.assetRef && metadata.content?.startsWith("data:");
+
+export interface MediaRenewal {
+  /** Resolves when the media of these nodes have an address that works. */
+  ready(nodeIds: Iterable<string>): Promise<void>;
+  stop(): void;
+}
+
+/** Renews the addresses of what comes near the view first, and of the rest when something uses it. */
+export function renewMedia({ document, frames }: OpenCanvas): MediaRenewal {
+  const asked = new Map<string, Promise<void>>();
+  let stopped = false;
+
+  const put = (before: CanvasNode, metadata: NodeMetadata, transient: boolean) => {
+    // Someone has put another medium there in the meantime.
+    if (stopped || document.node(before.id)?.metadata.content !== before.metadata.content) return;
+    document.settle(
+      ({ nodes }) => ({
+        nodes: nodes.map((node) =>
+          node.id === before.id
+            ? {
+                ...node,
+                metadata:
+                  node.metadata === before.metadata ? metadata : { ...node.metadata, content: metadata.content },
+              }
+            : node,
+        ),
+      }),
+      { transient },
+    );
+  };
+  const renew = async (node: CanvasNode) => {
+    if (isInline(node)) {
+      const stored = await uploadImage(node.metadata.content ?? "").catch(() => null);
+      if (stored?.storageKey) put(node, { ...node.metadata, ...buildImageMetadata(stored) }, false);
+      return;
+    }
+    const metadata = await renewMetadata(node);
+    const isSame =
+      metadata.content === node.metadata.content &&
+      metadata.images?.every((item, i) => item === node.metadata.images?.[i]) !== false;
+    if (!isSame) put(node, metadata, true);
+  };
+  const ready = async (nodeIds: Iterable<string>) => {
+    const all = [...nodeIds].map((id) => {
+      const node = document.node(id);
+      const running = asked.get(id) ?? (node ? renew(node) : Promise.resolve());
+      asked.set(id, running);
+      return running;
+    });
+    await Promise.all(all);
+  };
+
+  const look = () => void ready(frames.frames());
+  /** The references of a node are shown, and soon used, when its panel opens. */
+  const readyUpstream = (nodeId: string) => {
+    const { connections } = document.getState();
+    void ready(connections.filter((line) => line.toNodeId === nodeId).map((line) => line.fromNodeId));
+  };
+  const end = [
+    frames.subscribe(look),
+    document.subscribe(({ dialogNodeId }, before) => {
+      if (dialogNodeId && dialogNodeId !== before.dialogNodeId) readyUpstream(dialogNodeId);
+    }),
+  ];
+  look();
+  return {
+    ready,
+    stop() {
+      stopped = true;
+      for (const stop of end) stop();
+    },
+  };
+}

@@ -1,0 +1,44 @@
+import { translate } from "../../app/i18n/runtime.ts";
+import type { CanvasNode, ImageItem, NodeMetadata, TextItem } from "../../types/canvas.ts";
+import { isActiveRemoteStatus, type NodeRemoteTaskSummary } from "../../types/remote-task.ts";
+
+const tasksOf = ({ metadata }: CanvasNode): NodeRemoteTaskSummary[] =>
+  [metadata.remoteTask, ...(metadata.images ?? []).map((item) => item.remoteTask)].filter((task) => task !== undefined);
+
+const failLoading = <T extends ImageItem | TextItem>(items: T[], errorDetails: string): T[] =>
+  items.map((item) => (item.status === "loading" ? { ...item, status: "error", errorDetails } : item));
+
+function closeItems(metadata: NodeMetadata, errorDetails: string): NodeMetadata {
+  return {
+    ...metadata,
+    ...(metadata.images && { images: failLoading(metadata.images, errorDetails) }),
+    ...(metadata.texts && { texts: failLoading(metadata.texts, errorDetails) }),
+  };
+}
+
+/** Nodes whose generation ended with the page that ran it, and that no task goes on with, say so. */
+export function markInterruptedGenerations(nodes: readonly CanvasNode[]): readonly CanvasNode[] {
+  const running = new Set<string>();
+  for (const node of nodes) {
+    for (const task of tasksOf(node)) {
+      if (!isActiveRemoteStatus(task.status)) continue;
+      running.add(node.id);
+      if (task.sourceNodeId) running.add(task.sourceNodeId);
+    }
+  }
+  const isCutOff = (node: CanvasNode) => node.metadata.status === "loading" && !running.has(node.id);
+  if (!nodes.some(isCutOff)) return nodes;
+  const errorDetails = translate("canvas.generation.interrupted");
+  return nodes.map((node) =>
+    isCutOff(node)
+      ? { ...node, metadata: { ...closeItems(node.metadata, errorDetails), status: "error", errorDetails } }
+      : node,
+  );
+}
+
+/** What a stopped generation leaves: a node at rest, and its open items marked as cancelled. */
+export function closeStoppedNode(node: CanvasNode): CanvasNode {
+  if (node.metadata.status !== "loading" || tasksOf(node).length > 0) return node;
+  const { errorDetails: _, ...metadata } = closeItems(node.metadata, translate("common.requestCanceled"));
+  return { ...node, metadata: { ...metadata, status: "idle" } };
+}

@@ -1,0 +1,113 @@
+import { type DragEvent, type MouseEvent, type ReactNode, useLayoutEffect, useMemo, useRef } from "react";
+import { CANVAS_THEME_PALETTE } from "../../app/theme/canvas-palette.ts";
+import { useThemeStore } from "../../app/theme/theme-store.ts";
+import type { Point } from "../../types/canvas.ts";
+import type { NodeFrameComponent } from "../nodes/contract.ts";
+import { useCanvas } from "../page/canvas-context.ts";
+import { openContextMenu } from "../page/interaction/context-menu.ts";
+import { listenToHover } from "../page/interaction/hover.ts";
+import { OWN_INPUT, pressSurface } from "../page/interaction/press.ts";
+import { listenToWheel } from "../page/interaction/wheel.ts";
+import { createConnectionLayer } from "./connection-layer.ts";
+import { drawGrid } from "./grid.ts";
+import { NodeFrames } from "./node-frames.tsx";
+import { paletteVariables } from "./palette-variables.ts";
+import { BoxSelection, ConnectionDragPreview } from "./surface-overlays.tsx";
+import "./surface.css";
+
+export interface CanvasSurfaceProps {
+  Frame: NodeFrameComponent;
+  onDropFiles: (files: File[], at: Point) => void;
+  /** What stands in the world, above the nodes. */
+  children?: ReactNode;
+}
+
+/** The unbounded surface. The camera moves it with one transform, without a render. */
+export function CanvasSurface({ Frame, onDropFiles, children }: CanvasSurfaceProps) {
+  const canvas = useCanvas();
+  const { document, camera, frames, derived, held } = canvas;
+  const theme = useThemeStore((state) => state.theme);
+  const palette = useMemo(() => paletteVariables(CANVAS_THEME_PALETTE[theme]), [theme]);
+  const surface = useRef<HTMLDivElement>(null);
+  const grid = useRef<HTMLDivElement>(null);
+  const world = useRef<HTMLDivElement>(null);
+  const lines = useRef<SVGSVGElement>(null);
+  const far = useRef<HTMLDivElement>(null);
+
+  useLayoutEffect(() => {
+    const [root, gridLayer, layer, svg, farLayer] = [surface, grid, world, lines, far].map((ref) => ref.current);
+    if (!(root && gridLayer && layer && svg && farLayer)) return;
+    const measure = () => {
+      const { x, y, width, height } = root.getBoundingClientRect();
+      camera.place({ x, y, width, height });
+    };
+    const draw = () => {
+      const view = camera.get();
+      (layer as HTMLElement).style.transform = `translate(${view.x}px,${view.y}px) scale(${view.k})`;
+      drawGrid(gridLayer as HTMLElement, document.getState().backgroundMode, view);
+    };
+    const showTool = () => {
+      root.setAttribute("data-tool", held.effectiveTool(document.getState().tool));
+    };
+    measure();
+    draw();
+    showTool();
+    const resized = new ResizeObserver(measure);
+    resized.observe(root);
+    const stop = [
+      camera.subscribe(draw),
+      frames.mount(farLayer as HTMLElement),
+      createConnectionLayer(document, camera, frames, derived).mount(svg as unknown as SVGSVGElement),
+      listenToWheel(root as HTMLElement, camera),
+      listenToHover(root as HTMLElement, document),
+      held.listen(showTool),
+      document.subscribe((state, before) => {
+        if (state.tool !== before.tool) showTool();
+        if (state.backgroundMode !== before.backgroundMode) draw();
+      }),
+    ];
+    return () => {
+      resized.disconnect();
+      for (const end of stop) end();
+    };
+  }, [camera, document, frames, derived, held]);
+
+  const onDoubleClick = ({ target, currentTarget, clientX, clientY }: MouseEvent) => {
+    const isCanvas =
+      target instanceof Element &&
+      currentTarget.contains(target) &&
+      !target.closest(`${OWN_INPUT},[data-node-id],[data-connection-id]`);
+    if (!isCanvas || document.getState().referenceTargetId) return;
+    document.set({ contextMenu: null, createMenuPosition: camera.toWorld({ x: clientX, y: clientY }) });
+  };
+  const onDrop = (event: DragEvent) => {
+    event.preventDefault();
+    const files = [...event.dataTransfer.files];
+    if (files.length > 0) onDropFiles(files, camera.toWorld({ x: event.clientX, y: event.clientY }));
+  };
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the canvas is worked on by gestures; its menus have the keys.
+    <div
+      ref={surface}
+      className="canvas-surface"
+      data-scope="canvas"
+      style={palette}
+      onPointerDown={(event) => pressSurface(canvas, event)}
+      onDoubleClick={onDoubleClick}
+      onContextMenu={(event) => openContextMenu(canvas, event)}
+      onDragOver={(event) => event.preventDefault()}
+      onDrop={onDrop}
+    >
+      <div ref={grid} className="canvas-grid" />
+      <div ref={world} className="canvas-world">
+        <svg ref={lines} className="canvas-lines" aria-hidden="true" />
+        <ConnectionDragPreview />
+        <div ref={far} className="canvas-far" />
+        <NodeFrames Frame={Frame} />
+        <BoxSelection />
+        {children}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,228 @@
+import type { CanvasNode, Point, Rect } from "../../types/canvas.ts";
+import type { CanvasDocument, CanvasState } from "../page/canvas-document.ts";
+import { type Camera, VIEW_MARGIN } from "./camera.ts";
+import { createFarLayer } from "./far-layer.ts";
+import { nodeExtent } from "./node-extent.ts";
+import { overlaps, SpatialIndex } from "./spatial-index.ts";
+
+/** Further out than this nobody can read a node's text or hit its buttons: it keeps a simple face. */
+export const FAR_ZOOM = 0.2;
+/** No more whole frames than this, whatever the board holds. */
+export const MAX_FRAMES = 240;
+/** Whole frames that may join in one animation frame, so that zooming in never halts. */
+const FRAMES_AT_ONCE = 16;
+
+interface Shift extends Point {
+  ids: ReadonlySet<string>;
+}
+
+/**
+ * Decides which nodes have a whole frame, and places, sizes and moves the elements of all of them.
+ * React renders only when the list of whole frames changes.
+ */
+export interface FrameLayer {
+  /** The nodes with a whole frame, in drawing order. */
+  frames(): readonly string[];
+  subscribe(listener: () => void): () => void;
+  /** Takes over the element of a whole frame. */
+  attach(id: string, element: HTMLElement): () => void;
+  element(id: string): HTMLElement | undefined;
+  /** Shows the nodes that far from their place, until the drag ends. */
+  shift(shift: Shift | null): void;
+  shifted(): Shift | null;
+  onShift(listener: () => void): () => void;
+  /** What lies in or reaches into the area. */
+  find(area: Rect): Set<string>;
+  /** Starts to draw the simple faces. */
+  mount(host: HTMLElement): () => void;
+  dispose(): void;
+}
+
+export function createFrameLayer(document: CanvasDocument, camera: Camera): FrameLayer {
+  const index = new SpatialIndex();
+  const elements = new Map<string, HTMLElement>();
+  const listeners = new Set<() => void>();
+  const followers = new Set<() => void>();
+  let near: ReadonlySet<string> = new Set();
+  let order = new Map<string, number>();
+  let frames: readonly string[] = [];
+  let shift: Shift | null = null;
+  let far = false;
+  let opened = false;
+  let next = 0;
+
+  const layout = (state: CanvasState) => (node: CanvasNode) =>
+    index.put(
+      node.id,
+      nodeExtent(node, {
+        expanded: state.expandedBatchNodeIds.has(node.id),
+        panelOpen: state.dialogNodeId === node.id,
+      }),
+    );
+  const push = (id: string, { style }: HTMLElement) => {
+    style.transform = shift?.ids.has(id) ? `translate(${shift.x}px,${shift.y}px)` : "";
+  };
+  const place = (id: string, element: HTMLElement) => {
+    const node = document.node(id);
+    if (!node) return;
+    const { style } = element;
+    style.left = `${node.position.x}px`;
+    style.top = `${node.position.y}px`;
+    style.width = `${node.width}px`;
+    style.height = `${node.height}px`;
+    push(id, element);
+  };
+  const dress = (id: string, element: HTMLElement) => {
+    const { selectedNodeIds } = document.getState();
+    element.toggleAttribute("data-selected", selectedNodeIds.has(id));
+  };
+  const adopt = (id: string, element: HTMLElement) => {
+    element.dataset.nodeType = document.node(id)?.type ?? "";
+    place(id, element);
+    dress(id, element);
+  };
+  const simple = createFarLayer(document, adopt);
+  const elementOf = (id: string) => elements.get(id) ?? simple.element(id);
+
+  const find = (area: Rect) => {
+    const found = index.find(area);
+    if (!shift) return found;
+    for (const id of shift.ids) {
+      const node = document.node(id);
+      if (!node) continue;
+      const { x, y } = node.position;
+      const moved = { x: x + shift.x, y: y + shift.y, width: node.width, height: node.height };
+      if (overlaps(moved, area)) found.add(id);
+      else found.delete(id);
+    }
+    return found;
+  };
+
+  /** Whole frames that stay although they are out of view or small: what is open, edited or played. */
+  const isInUse = (id: string) => {
+    const element = elements.get(id);
+    if (!element) return false;
+    if (element.contains(element.ownerDocument.activeElement)) return true;
+    return [...element.querySelectorAll<HTMLMediaElement>("video,audio")].some((media) => !media.paused);
+  };
+  const inDrawingOrder = (ids: Iterable<string>) => [...ids].sort((a, b) => (order.get(a) ?? 0) - (order.get(b) ?? 0));
+
+  const wholeFrames = (): Set<string> => {
+    const { dialogNodeId, selectedNodeIds } = document.getState();
+    const wanted = new Set(far ? [] : near);
+    if (dialogNodeId && near.has(dialogNodeId)) wanted.add(dialogNodeId);
+    if (selectedNodeIds.size === 1) for (const id of selectedNodeIds) if (near.has(id)) wanted.add(id);
+    for (const id of frames) if (!wanted.has(id) && document.node(id) && isInUse(id)) wanted.add(id);
+    return wanted;
+  };
+
+  const look = () => {
+    if (next) cancelAnimationFrame(next);
+    next = 0;
+    near = find(camera.visible(VIEW_MARGIN));
+    const slack = far ? 0.9 : 1;
+    far = camera.get().k < FAR_ZOOM / slack || near.size > MAX_FRAMES * slack;
+    const wanted = wholeFrames();
+    const current = new Set(frames);
+    const missing = [...wanted].filter((id) => !current.has(id));
+    const joining = opened ? missing.slice(0, FRAMES_AT_ONCE) : missing;
+    opened ||= near.size > 0;
+    if (joining.length > 0 || frames.some((id) => !wanted.has(id))) {
+      frames = inDrawingOrder([...frames.filter((id) => wanted.has(id)), ...joining]);
+      for (const listener of [...listeners]) listener();
+    }
+    if (joining.length < missing.length) next = requestAnimationFrame(look);
+    const whole = new Set(frames);
+    simple.show(near, (id) => whole.has(id) || elements.has(id));
+  };
+  const lookSoon = () => {
+    next ||= requestAnimationFrame(look);
+  };
+
+  const reorder = () => {
+    const { nodes } = document.getState();
+    // Groups lie under everything else.
+    order = new Map(nodes.map(({ id, type }, i) => [id, type === "group" ? i - nodes.length : i]));
+  };
+  reorder();
+  document.getState().nodes.forEach(layout(document.getState()));
+
+  const stop = [
+    camera.subscribe(look),
+    document.onContent(({ nodes }) => {
+      const put = layout(document.getState());
+      for (const { id } of nodes.removed) index.remove(id);
+      nodes.added.forEach(put);
+      for (const { after } of nodes.changed) {
+        put(after);
+        const element = elementOf(after.id);
+        if (element) place(after.id, element);
+        simple.refresh(after.id);
+      }
+      if (nodes.added.length || nodes.removed.length || nodes.reordered) reorder();
+      if (nodes.added.length || nodes.removed.length || nodes.changed.length || nodes.reordered) lookSoon();
+    }),
+    document.subscribe((state, before) => {
+      if (state.selectedNodeIds !== before.selectedNodeIds) {
+        for (const id of new Set([...state.selectedNodeIds, ...before.selectedNodeIds])) {
+          const element = elementOf(id);
+          if (element) dress(id, element);
+        }
+        lookSoon();
+      }
+      if (state.dialogNodeId !== before.dialogNodeId || state.expandedBatchNodeIds !== before.expandedBatchNodeIds) {
+        const touched = [state.dialogNodeId, before.dialogNodeId, ...state.expandedBatchNodeIds];
+        for (const id of [...touched, ...before.expandedBatchNodeIds]) {
+          const node = document.node(id);
+          if (node) layout(state)(node);
+        }
+        lookSoon();
+      }
+    }),
+  ];
+
+  return {
+    frames: () => frames,
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    attach(id, element) {
+      elements.set(id, element);
+      adopt(id, element);
+      simple.drop(id);
+      return () => {
+        if (elements.get(id) !== element) return;
+        elements.delete(id);
+        if (near.has(id)) simple.add(id);
+      };
+    },
+    element: elementOf,
+    shift(value) {
+      const touched = value?.ids ?? shift?.ids ?? [];
+      shift = value;
+      for (const id of touched) {
+        const element = elementOf(id);
+        if (element) push(id, element);
+      }
+      for (const follower of [...followers]) follower();
+      lookSoon();
+    },
+    shifted: () => shift,
+    onShift(listener) {
+      followers.add(listener);
+      return () => followers.delete(listener);
+    },
+    find,
+    mount(host) {
+      const unmount = simple.mount(host);
+      look();
+      return unmount;
+    },
+    dispose() {
+      if (next) cancelAnimationFrame(next);
+      for (const end of stop) end();
+      listeners.clear();
+    },
+  };
+}
