@@ -1,8 +1,8 @@
+import { SerialQueues } from "../../lib/serial-queues.ts";
 import type { KeyValueStore } from "../../lib/storage/database.ts";
 import type { ProvisionalLease } from "../../types/media.ts";
 import type { RemoteTaskRunContext } from "../../types/remote-task.ts";
 import { assertRunning, type RunContext } from "./run-context.ts";
-import { SerialQueues } from "../../lib/serial-queues.ts";
 
 /** A blob that was stored for a remote task could not be taken away again after another failure. */
 export class RemoteMediaCleanupError extends Error {
@@ -58,19 +58,18 @@ export class KeyedBlobStore {
       assertRunning(context);
       await this.#queues.run(storageKey, async () => {
         await this.#blobs.set(storageKey, blob);
+        this.#unplaced.set(storageKey, this.#now());
         if (leased && this.#isCurrent(storageKey, generation)) this.#leases.set(storageKey, generation);
       });
       assertRunning(context);
       this.#cacheUrl(storageKey, url);
-      this.#unplaced.set(storageKey, this.#now());
       return { url, storageKey, measured, ...(leased && { provisionalLease: { storageKey, generation } }) };
     } catch (error) {
       URL.revokeObjectURL(url);
       try {
-        await this.#queues.run(storageKey, () => this.#removeGeneration(storageKey, generation));
+        await this.#queues.run(storageKey, () => this.#remove(storageKey, generation));
       } catch (failure) {
         if (!leased) throw error;
-        this.#failedCleanups.set(storageKey, generation);
         throw new RemoteMediaCleanupError(
           `${messageOf(error)}; provisional ${this.#label} cleanup failed: ${messageOf(failure)}`,
           { cause: error },
@@ -83,13 +82,15 @@ export class KeyedBlobStore {
   /** Stores under a key that the caller chose, and answers a new object URL. */
   async set(key: string, blob: Blob): Promise<string> {
     const generation = this.#raise(key);
-    try {
-      await this.#queues.run(key, () => this.#blobs.set(key, blob));
-    } catch (error) {
-      this.#failedCleanups.set(key, generation);
-      throw error;
-    }
-    this.#unplaced.set(key, this.#now());
+    await this.#queues.run(key, async () => {
+      try {
+        await this.#blobs.set(key, blob);
+        this.#unplaced.set(key, this.#now());
+      } catch (error) {
+        this.#failedCleanups.set(key, generation);
+        throw error;
+      }
+    });
     return this.#cacheUrl(key, URL.createObjectURL(blob));
   }
 
@@ -123,21 +124,14 @@ export class KeyedBlobStore {
   /** Takes a leased blob away, unless it was released or stored again. */
   async discard({ storageKey, generation }: ProvisionalLease): Promise<void> {
     await this.#queues.run(storageKey, async () => {
-      if (!this.#isCurrent(storageKey, generation) || this.#leases.get(storageKey) !== generation) return;
-      try {
-        await this.#removeGeneration(storageKey, generation);
-      } catch (error) {
-        this.#leases.delete(storageKey);
-        this.#failedCleanups.set(storageKey, generation);
-        throw error;
-      }
+      if (this.#leases.get(storageKey) === generation) await this.#remove(storageKey, generation);
     });
   }
 
   async delete(keys: readonly string[]): Promise<void> {
     await settleAll([...new Set(keys)], async (key) => {
       const generation = this.#generation(key);
-      await this.#queues.run(key, () => this.#removeMarkingFailure(key, generation));
+      await this.#queues.run(key, () => this.#remove(key, generation));
     });
   }
 
@@ -151,7 +145,7 @@ export class KeyedBlobStore {
         const marked = this.#failedCleanups.get(key) === generation;
         if (!marked || !this.#isCurrent(key, generation) || this.#leases.get(key) === generation) return;
         if (context.isStorageKeyReferenced(key)) this.#failedCleanups.delete(key);
-        else await this.#removeGeneration(key, generation);
+        else await this.#remove(key, generation);
       });
     }
   }
@@ -175,7 +169,7 @@ export class KeyedBlobStore {
     await settleAll(unused, ([key, generation]) =>
       this.#queues.run(key, async () => {
         if (!this.#isRemovable(key, generation) || (await referenced()).has(key)) return;
-        if (this.#isRemovable(key, generation)) await this.#removeMarkingFailure(key, generation);
+        if (this.#isRemovable(key, generation)) await this.#remove(key, generation);
       }),
     );
   }
@@ -211,20 +205,17 @@ export class KeyedBlobStore {
     return url;
   }
 
-  async #removeMarkingFailure(key: string, generation: number): Promise<void> {
+  /** Runs in the key's queue. What can't be taken away now is marked, and tried again later. */
+  async #remove(key: string, generation: number): Promise<void> {
+    if (!this.#isCurrent(key, generation)) return;
+    this.#leases.delete(key);
     try {
-      await this.#removeGeneration(key, generation);
+      await this.#blobs.remove(key);
     } catch (error) {
       if (this.#isCurrent(key, generation)) this.#failedCleanups.set(key, generation);
       throw error;
     }
-  }
-
-  async #removeGeneration(key: string, generation: number): Promise<void> {
     if (!this.#isCurrent(key, generation)) return;
-    await this.#blobs.remove(key);
-    if (!this.#isCurrent(key, generation)) return;
-    if (this.#leases.get(key) === generation) this.#leases.delete(key);
     const url = this.#urls.get(key);
     if (url) URL.revokeObjectURL(url);
     this.#urls.delete(key);
@@ -233,7 +224,7 @@ export class KeyedBlobStore {
   }
 
   #forget(key: string): void {
-    const used = [this.#urls, this.#leases, this.#failedCleanups].some((map) => map.has(key));
+    const used = [this.#urls, this.#leases, this.#failedCleanups, this.#unplaced].some((map) => map.has(key));
     if (!used && !this.#queues.has(key)) this.#generations.delete(key);
   }
 }

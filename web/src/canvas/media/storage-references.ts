@@ -1,4 +1,8 @@
 import { appState, pageStore } from "../../lib/storage/page-database.ts";
+import { CANVAS_STORE_KEY } from "../store/read-stored.ts";
+
+/** The library's list, as long as the page keeps it itself. */
+export const LIBRARY_STORE_KEY = "lumavane:asset_store";
 
 /** Reads what a store holds now; undefined as long as it isn't loaded. */
 export type ReferenceReader = () => unknown;
@@ -55,11 +59,16 @@ export async function collectGenerationLogStorageKeys(keys = new Set<string>()):
 }
 
 const STORAGE_KEY = /\b(?:image|video|audio|file|glb):[\w-]{21}/g;
+/** Known better from their stores: the texts lag behind. */
+const LIVE_TEXTS: readonly string[] = [CANVAS_STORE_KEY, LIBRARY_STORE_KEY];
 
-/** Texts that could not be read were set aside. As long as they are there, their media may still be asked for. */
-async function collectUnreadableStorageKeys(keys: Set<string>): Promise<Set<string>> {
+/**
+ * Other texts of the page keep their media as well: those of stores that no page has opened yet, and those that
+ * could not be read and were set aside.
+ */
+async function collectStoredTextKeys(keys: Set<string>): Promise<Set<string>> {
   for (const name of await appState.keys()) {
-    if (!name.includes(":unreadable")) continue;
+    if (LIVE_TEXTS.includes(name)) continue;
     for (const [key] of ((await appState.get(name)) ?? "").matchAll(STORAGE_KEY)) keys.add(key);
   }
   return keys;
@@ -70,6 +79,6 @@ async function collectUnreadableStorageKeys(keys: Set<string>): Promise<Set<stri
  * fresh as the deletion that follows it.
  */
 export async function collectReferencedKeys(getRoot: () => unknown): Promise<ReadonlySet<string>> {
-  const keys = await collectUnreadableStorageKeys(await collectGenerationLogStorageKeys());
+  const keys = await collectStoredTextKeys(await collectGenerationLogStorageKeys());
   return collectMediaStorageKeys(getRoot(), keys);
 }

@@ -1,0 +1,194 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ProjectAssetChange, ProjectAssetRecord, ProjectAssetWriteInput } from "../../lib/assets/records.ts";
+import type { LumavaneBridge } from "../../lib/desktop/types.ts";
+import type { ProjectFileAssetRef } from "../../types/media.ts";
+import { useProjectStore } from "../store/project-store.ts";
+import {
+  ensureProjectAssetWorkspace,
+  getCanvasAssetBlob,
+  isCanvasAssetMissing,
+  onCanvasAssetChanged,
+  resolveCanvasAssetUrl,
+  restoreSyncedAsset,
+  statSyncedProjectAsset,
+  storeCanvasImage,
+  storeCanvasMedia,
+  storeCanvasModelFile,
+} from "./project-assets.ts";
+
+const PIXEL = "data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7";
+const target = {
+  projectId: "p",
+  projectTitle: "Film",
+  canvasId: "c",
+  nodeId: "n",
+  source: { type: "generated" },
+} as const;
+
+/** The host's side of one project: its files by asset id. */
+function createHost() {
+  const files = new Map<string, { bytes: Uint8Array; record: ProjectAssetRecord }>();
+  const writes: ProjectAssetWriteInput[] = [];
+  const listeners = new Set<(event: ProjectAssetChange) => void>();
+  const reads = vi.fn();
+  const refOf = ({ assetId, revision }: ProjectAssetRecord): ProjectFileAssetRef => ({
+    backend: "project-file",
+    projectId: "p",
+    assetId,
+    relativePath: assetId,
+    revision,
+  });
+  const bridge = {
+    agent: { ensureProjectWorkspace: vi.fn(async () => ({ ok: true, path: "/film" })) },
+    projectAssets: {
+      async write(input: ProjectAssetWriteInput) {
+        writes.push(input);
+        const assetId = `a${writes.length}`;
+        const { mimeType, bytes } = input;
+        const record = { projectId: "p", assetId, revision: 1, mimeType, bytes: bytes.length } as ProjectAssetRecord;
+        files.set(assetId, { bytes, record });
+        return { ok: true, value: { record, ref: refOf(record) } };
+      },
+      async read({ ref }: { ref: ProjectFileAssetRef }) {
+        reads(ref.assetId);
+        const value = files.get(ref.assetId);
+        return value ? { ok: true, value } : { ok: false, error: "gone" };
+      },
+      stat: async () => ({ ok: true, value: { status: "missing" } }),
+      restore: async () => ({ ok: false, error: "refused" }),
+      onChanged(listener: (event: ProjectAssetChange) => void) {
+        listeners.add(listener);
+        return () => listeners.delete(listener);
+      },
+    },
+  };
+  const emit = (event: ProjectAssetChange) => {
+    for (const listener of listeners) listener(event);
+  };
+  return { bridge, files, writes, reads, emit };
+}
+let host: ReturnType<typeof createHost>;
+const contentOf = async (url: string) => (await fetch(url)).text();
+
+beforeEach(() => {
+  host = createHost();
+  window.lumavane = host.bridge as unknown as LumavaneBridge;
+  const project = { id: "p", title: "Film", canvases: [] };
+  useProjectStore.setState({ projects: [project as never] });
+});
+afterEach(() => {
+  delete window.lumavane;
+  useProjectStore.setState({ projects: [] });
+});
+
+test("a project gets its folder before the first file, and later files go where it is then", async () => {
+  const [image, film] = await Promise.all([
+    storeCanvasImage(PIXEL, target),
+    storeCanvasMedia(new Blob(["film"], { type: "application/x-film;codecs=a" }), target),
+  ]);
+  expect(host.bridge.agent.ensureProjectWorkspace.mock.calls).toEqual([["p", "Film"]]);
+  expect(image).toMatchObject({ width: 1, height: 1, mimeType: "image/gif", assetRef: { backend: "project-file" } });
+  expect(await contentOf(film.url)).toBe("film");
+  expect(host.writes.map(({ workspacePath }) => workspacePath)).toEqual(["/film", "/film"]);
+  expect(host.writes.map(({ name }) => name).sort()).toEqual([
+    expect.stringMatching(/^asset-[\w-]{8}\.gif$/),
+    expect.stringMatching(/^asset-[\w-]{8}\.xfilm$/),
+  ]);
+  expect(host.writes[0]?.source).toEqual({ type: "generated", canvasId: "c", nodeId: "n" });
+
+  useProjectStore.getState().setProjectWorkspacePath("p", "/moved");
+  await storeCanvasModelFile(new File(["3d"], "cube.glb"), { ...target, workspacePath: "/film" });
+  expect(host.writes.at(-1)).toMatchObject({
+    workspacePath: "/moved",
+    name: "cube.glb",
+    mimeType: "model/gltf-binary",
+  });
+});
+
+test("a file is read once, again after a change, and not at all while it is missing", async () => {
+  useProjectStore.getState().setProjectWorkspacePath("p", "/film");
+  const record = { projectId: "p", assetId: "x", revision: 1, mimeType: "text/plain" } as ProjectAssetRecord;
+  const ref: ProjectFileAssetRef = {
+    backend: "project-file",
+    projectId: "p",
+    assetId: "x",
+    relativePath: "x",
+    revision: 1,
+  };
+  const put = (content: string) => host.files.set("x", { record, bytes: new TextEncoder().encode(content) });
+  put("old");
+  const heard: string[] = [];
+  const off = onCanvasAssetChanged("p", "x", ({ type }) => heard.push(type));
+  const url = await resolveCanvasAssetUrl(ref);
+  expect(await resolveCanvasAssetUrl({ ...ref, revision: 7 })).toBe(url);
+  expect(host.reads).toHaveBeenCalledTimes(1);
+
+  put("new");
+  host.emit({ type: "changed", record: { ...record, revision: 2 } });
+  host.emit({ type: "changed", record: { ...record, assetId: "y" } });
+  expect(await contentOf(await resolveCanvasAssetUrl(ref))).toBe("new");
+
+  host.emit({ type: "missing", ref });
+  expect(await resolveCanvasAssetUrl(ref, "fallback")).toBe("fallback");
+  expect(isCanvasAssetMissing(ref)).toBe(true);
+  expect(host.reads).toHaveBeenCalledTimes(2);
+
+  // The change comes while the read from before it is still on its way.
+  host.emit({ type: "changed", record });
+  const slow = resolveCanvasAssetUrl(ref);
+  put("newest");
+  host.emit({ type: "changed", record });
+  expect(await contentOf(await slow)).toBe("newest");
+  off();
+  host.emit({ type: "missing", ref });
+  expect(heard).toEqual(["changed", "missing", "changed", "changed"]);
+});
+
+test("what the host refuses is told, and what can't be read gives the fallback", async () => {
+  const ref: ProjectFileAssetRef = {
+    backend: "project-file",
+    projectId: "p",
+    assetId: "z",
+    relativePath: "z",
+    revision: 1,
+  };
+  expect([await resolveCanvasAssetUrl(ref, "f"), await getCanvasAssetBlob(ref)]).toEqual(["f", null]);
+  useProjectStore.getState().setProjectWorkspacePath("p", "/film");
+  expect([await resolveCanvasAssetUrl(ref, "f"), await getCanvasAssetBlob(ref)]).toEqual(["f", null]);
+  expect(await statSyncedProjectAsset(ref)).toBeNull();
+  const asset = {
+    projectId: "p",
+    assetId: "z",
+    relativePath: "z",
+    revision: 1,
+    originalName: "z",
+    kind: "other",
+  } as const;
+  const restored = { ...asset, mimeType: "", blob: new Blob(["z"]) };
+  expect(await restoreSyncedAsset(restored)).toEqual({ ok: false, error: "refused" });
+  host.bridge.agent.ensureProjectWorkspace.mockRejectedValue(new Error("no disk"));
+  expect(await ensureProjectAssetWorkspace({ projectId: "q" })).toEqual({ ok: false, error: "no disk" });
+});
+
+test("on the web site media go to the page's database", async () => {
+  delete window.lumavane;
+  const image = await storeCanvasImage(PIXEL, target);
+  expect(image.assetRef).toEqual({ backend: "indexeddb", storageKey: image.storageKey });
+  expect(image.storageKey).toMatch(/^image:[\w-]{21}$/);
+  expect(await resolveCanvasAssetUrl(image.assetRef)).toBe(image.url);
+  const model = await storeCanvasModelFile(new File(["3d"], "cube.glb"));
+  expect([model.storageKey?.slice(0, 4), model.assetRef]).toEqual(["glb:", undefined]);
+  expect(await ensureProjectAssetWorkspace({ projectId: "p" })).toMatchObject({ ok: false });
+  const blob = new Blob(["a"], { type: "audio/wav" });
+  const asset = {
+    projectId: "p",
+    assetId: "z",
+    relativePath: "z",
+    revision: 1,
+    originalName: "z",
+    kind: "audio",
+  } as const;
+  const restored = await restoreSyncedAsset({ ...asset, mimeType: "", blob });
+  if (!restored.ok) throw new Error(restored.error);
+  expect(await (await getCanvasAssetBlob(restored.ref))?.text()).toBe("a");
+});

@@ -1,0 +1,65 @@
+import { useEffect, useRef, useState } from "react";
+import { assertNever } from "../../lib/assert-never.ts";
+import type { AssetRef } from "../../types/media.ts";
+import { isCanvasAssetMissing, onCanvasAssetChanged, resolveCanvasAssetUrl } from "./project-assets.ts";
+
+export interface AssetUrl {
+  url: string;
+  status: "loading" | "ready" | "missing";
+}
+
+/** Equal for two references to the same content. */
+export function assetRefKey(ref: AssetRef): string {
+  switch (ref.backend) {
+    case "project-file":
+      return `p:${ref.projectId}:${ref.assetId}:${ref.revision}`;
+    case "library-file":
+      return `l:${ref.assetId}:${ref.revision}`;
+    case "indexeddb":
+      return `i:${ref.storageKey}`;
+    default:
+      return assertNever(ref);
+  }
+}
+
+/** A displayable address for a reference, which follows the file on disk. */
+export function useAssetUrl(ref: AssetRef | null | undefined, fallback = ""): AssetUrl {
+  const [state, setState] = useState<AssetUrl>({ url: fallback, status: ref ? "loading" : "ready" });
+  const latest = useRef(ref);
+  latest.current = ref;
+  const key = ref ? assetRefKey(ref) : null;
+
+  useEffect(() => {
+    const current = key === null ? null : latest.current;
+    if (!current) {
+      setState({ url: fallback, status: "ready" });
+      return;
+    }
+    setState({ url: fallback, status: "loading" });
+    let newest = 0;
+    const resolve = async () => {
+      newest += 1;
+      const turn = newest;
+      const url = await resolveCanvasAssetUrl(current, fallback);
+      if (turn !== newest) return;
+      setState(isCanvasAssetMissing(current) ? { url: fallback, status: "missing" } : { url, status: "ready" });
+    };
+    void resolve();
+    const off =
+      current.backend === "project-file" &&
+      onCanvasAssetChanged(current.projectId, current.assetId, (event) => {
+        if (event.type === "changed") {
+          void resolve();
+          return;
+        }
+        newest += 1;
+        setState({ url: fallback, status: "missing" });
+      });
+    return () => {
+      newest = -1;
+      if (off) off();
+    };
+  }, [key, fallback]);
+
+  return state;
+}
