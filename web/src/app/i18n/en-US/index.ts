@@ -22,6 +22,7 @@ import { meta } from "./meta.ts";
 import { modelPlugin } from "./model-plugin.ts";
 import { navigation } from "./navigation.ts";
 import { notFound } from "./not-found.ts";
+import { pageError } from "./page-error.ts";
 import { projects } from "./projects.ts";
 import { settings } from "./settings.ts";
 import { settingsPanels } from "./settings-panels.ts";
@@ -68,4 +69,5 @@ export const enUS: Texts<Dictionary> = {
   agent,
   locale,
   directImport,
+  pageError,
 };

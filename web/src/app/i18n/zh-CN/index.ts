@@ -20,6 +20,7 @@ import { meta } from "./meta.ts";
 import { modelPlugin } from "./model-plugin.ts";
 import { navigation } from "./navigation.ts";
 import { notFound } from "./not-found.ts";
+import { pageError } from "./page-error.ts";
 import { projects } from "./projects.ts";
 import { settings } from "./settings.ts";
 import { settingsPanels } from "./settings-panels.ts";
@@ -66,5 +67,6 @@ export const zhCN = {
   agent,
   locale,
   directImport,
+  pageError,
 };
 export type Dictionary = typeof zhCN;

@@ -1,0 +1,95 @@
+import { create } from "zustand";
+import type { AccountState } from "../lib/desktop/account.ts";
+import type { AccountBridge } from "../lib/desktop/types.ts";
+
+/** The host's account state, or what the page says when it can't reach it. */
+export type PageAccountState = AccountState | { state: "error"; code: "account_bridge_failed" };
+
+interface AccountStore {
+  account: PageAccountState;
+  initialized: boolean;
+  initialize: () => Promise<void>;
+  signIn: () => Promise<void>;
+  signOut: () => Promise<void>;
+  refresh: () => Promise<void>;
+  openAccountPage: () => Promise<void>;
+  retrySignIn: () => Promise<void>;
+  cancelSignIn: () => Promise<void>;
+  dispose: () => void;
+}
+
+const SIGNED_OUT: PageAccountState = { state: "signed-out" };
+const bridge = () => globalThis.window?.lumavane?.account;
+
+/** Rises with every state that arrives and with every disposal: an answer from before it is out of date. */
+let changes = 0;
+let unsubscribe: (() => void) | null = null;
+let initializing: Promise<void> | null = null;
+let acting: Promise<void> | null = null;
+
+export const useAccountStore = create<AccountStore>()((set, get) => {
+  const read = async (account: AccountBridge) => {
+    unsubscribe ??= account.onChanged((state) => {
+      changes += 1;
+      set({ account: state, initialized: true });
+    });
+    const before = changes;
+    try {
+      const state = await account.getState();
+      if (changes === before) set({ account: state, initialized: true });
+    } catch {
+      if (changes === before) set({ account: { state: "error", code: "account_bridge_failed" }, initialized: true });
+    }
+  };
+
+  /** One of these runs at a time; a further call joins it. */
+  const act = (run: (account: AccountBridge) => Promise<unknown>) => () => {
+    const account = bridge();
+    if (!account) return Promise.resolve();
+    if (acting) return acting;
+    const action = run(account)
+      .then(() => undefined)
+      .finally(() => {
+        if (acting === action) acting = null;
+      });
+    acting = action;
+    return action;
+  };
+
+  return {
+    account: SIGNED_OUT,
+    initialized: false,
+    initialize: () => {
+      if (get().initialized) return Promise.resolve();
+      const account = bridge();
+      if (!account) {
+        set({ account: SIGNED_OUT, initialized: true });
+        return Promise.resolve();
+      }
+      if (initializing) return initializing;
+      const running = read(account).finally(() => {
+        if (initializing === running) initializing = null;
+      });
+      initializing = running;
+      return running;
+    },
+    signIn: act((account) => account.signIn()),
+    signOut: act((account) => account.signOut()),
+    refresh: act((account) => account.refresh()),
+    openAccountPage: act((account) => account.openAccountPage()),
+    retrySignIn: async () => {
+      await bridge()?.retrySignIn();
+    },
+    cancelSignIn: async () => {
+      await bridge()?.cancelSignIn();
+    },
+    dispose: () => {
+      changes += 1;
+      unsubscribe?.();
+      unsubscribe = null;
+      initializing = null;
+      acting = null;
+      set({ account: SIGNED_OUT, initialized: false });
+    },
+  };
+});

@@ -1,0 +1,31 @@
+import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
+import { type ReactNode, useEffect } from "react";
+import { useTranslation } from "../i18n/runtime.ts";
+import { applyTheme } from "../theme/apply-theme.ts";
+import { useThemeStore } from "../theme/theme-store.ts";
+import { Questions } from "../ui/confirm.tsx";
+import { Notices } from "../ui/notify.tsx";
+import { useRootEffects } from "./root-effects.ts";
+
+export const queryClient = new QueryClient({
+  defaultOptions: { queries: { staleTime: 30_000, retry: false, refetchOnWindowFocus: false } },
+});
+
+export function RootProviders({ children }: { children: ReactNode }) {
+  const theme = useThemeStore((state) => state.theme);
+  const { t, language } = useTranslation();
+  useEffect(() => applyTheme(theme), [theme]);
+  useEffect(() => {
+    document.documentElement.lang = language;
+    document.title = "";
+    document.querySelector('meta[name="description"]')?.setAttribute("content", t("meta.description"));
+  }, [language, t]);
+  useRootEffects();
+  return (
+    <QueryClientProvider client={queryClient}>
+      {children}
+      <Questions />
+      <Notices />
+    </QueryClientProvider>
+  );
+}

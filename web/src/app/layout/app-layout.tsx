@@ -1,0 +1,21 @@
+import { useEffect } from "react";
+import { Outlet } from "react-router";
+import { useAccountStore } from "../account-store.ts";
+import { AppSidebar } from "./app-sidebar.tsx";
+
+/** The frame round every page but the not-found page. */
+export function AppLayout() {
+  useEffect(() => {
+    const { initialize, dispose } = useAccountStore.getState();
+    void initialize();
+    return dispose;
+  }, []);
+  return (
+    <div className="flex h-full">
+      <AppSidebar />
+      <main className="relative isolate min-w-0 flex-1 overflow-auto">
+        <Outlet />
+      </main>
+    </div>
+  );
+}

@@ -1,0 +1,18 @@
+import { useRouteError } from "react-router";
+import { useTranslation } from "../i18n/runtime.ts";
+import { Button } from "../ui/button.tsx";
+import { MessagePage } from "./message-page.tsx";
+
+/** Takes the place of a page that failed to load or to draw. */
+export function ErrorPage() {
+  const { t } = useTranslation();
+  const error = useRouteError();
+  return (
+    <MessagePage title={t("pageError.title")} description={t("pageError.description")}>
+      <Button onClick={() => location.reload()}>{t("pageError.reload")}</Button>
+      <code className="mt-4 max-w-120 break-words text-muted-foreground text-xs">
+        {error instanceof Error ? error.message : String(error)}
+      </code>
+    </MessagePage>
+  );
+}

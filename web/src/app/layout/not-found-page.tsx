@@ -1,0 +1,15 @@
+import { Link } from "react-router";
+import { useTranslation } from "../i18n/runtime.ts";
+import { buttonClass } from "../ui/button.tsx";
+import { MessagePage } from "./message-page.tsx";
+
+export function NotFoundPage() {
+  const { t } = useTranslation();
+  return (
+    <MessagePage badge="404" title={t("notFound.title")} description={t("notFound.description")}>
+      <Link to="/" className={buttonClass()}>
+        {t("notFound.home")}
+      </Link>
+    </MessagePage>
+  );
+}

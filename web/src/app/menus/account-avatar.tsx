@@ -1,0 +1,50 @@
+import { UserRound } from "lucide-react";
+import type { AccountSnapshot } from "../../lib/desktop/account.ts";
+import type { PageAccountState } from "../account-store.ts";
+import { translate } from "../i18n/runtime.ts";
+import { cn } from "../ui/cn.ts";
+
+/** What there is to show of the account: while it loads, its earlier snapshot. */
+export const shownSnapshot = (account: PageAccountState): AccountSnapshot | null => {
+  if (account.state === "ready" || account.state === "stale") return account.snapshot;
+  return (account.state === "loading" && account.previous) || null;
+};
+
+export const accountName = ({ account }: AccountSnapshot) =>
+  account.displayName || account.email || translate("config.account.anonymous");
+
+export function AccountAvatar({
+  snapshot,
+  size,
+  dot,
+}: {
+  snapshot: AccountSnapshot | null;
+  size: number;
+  dot?: "warning" | "danger";
+}) {
+  const url = snapshot?.account.avatarUrl;
+  return (
+    <span
+      aria-hidden
+      data-slot="account-avatar"
+      className={cn(
+        "relative inline-flex shrink-0 items-center justify-center rounded-full font-medium",
+        snapshot ? "bg-item-active" : "border border-border-strong border-dashed text-muted-foreground",
+      )}
+      style={{ width: size, height: size, fontSize: size * 0.42 }}
+    >
+      {!snapshot && <UserRound size={size * 0.5} />}
+      {url && <img src={url} alt="" referrerPolicy="no-referrer" className="size-full rounded-full object-cover" />}
+      {snapshot && !url && [...accountName(snapshot)][0]?.toUpperCase()}
+      {dot && (
+        <span
+          data-dot={dot}
+          className={cn(
+            "absolute -top-0.5 -right-0.5 size-2 rounded-full border border-sidebar",
+            dot === "warning" ? "bg-warning" : "bg-danger",
+          )}
+        />
+      )}
+    </span>
+  );
+}

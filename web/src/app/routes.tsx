@@ -1,0 +1,67 @@
+import { type ComponentType, lazy, Suspense, useEffect, useState } from "react";
+import { createBrowserRouter, createHashRouter, Navigate, type RouteObject, useParams } from "react-router";
+import { findProjectById } from "../canvas/store/project-records.ts";
+import { useProjectStore } from "../canvas/store/project-store.ts";
+import { ProjectPage } from "../pages/projects/project-page.tsx";
+import { ProjectsPage } from "../pages/projects/projects-page.tsx";
+import { useTranslation } from "./i18n/runtime.ts";
+import { AppLayout } from "./layout/app-layout.tsx";
+import { ErrorPage } from "./layout/error-page.tsx";
+import { NotFoundPage } from "./layout/not-found-page.tsx";
+import { HAS_DESKTOP_BRIDGE } from "./shared/bridge.ts";
+import { CanvasPagePlaceholder } from "./shared/canvas-page-placeholder.tsx";
+
+const CanvasPage = lazy(async () => {
+  const pages = import.meta.glob<{ CanvasPage: ComponentType }>("../canvas/page/canvas-page.tsx");
+  const load = pages["../canvas/page/canvas-page.tsx"];
+  return { default: load ? (await load()).CanvasPage : CanvasPagePlaceholder };
+});
+/** The gallery of controls; the condition keeps it out of the build. */
+const KitPage = import.meta.env.DEV
+  ? lazy(async () => ({ default: (await import("./kit-page/kit-page.tsx")).KitPage }))
+  : null;
+
+function ProjectRoute() {
+  const { t } = useTranslation();
+  const { projectId = "" } = useParams();
+  const project = useProjectStore((state) => findProjectById(state.projects, projectId));
+  if (project) return <ProjectPage key={project.id} project={project} />;
+  return (
+    <div className="flex h-full items-center justify-center text-muted-foreground text-sm">
+      {t("projects.notFound")}
+    </div>
+  );
+}
+
+/** Paints the placeholder first, so that a heavy canvas never holds the page back. */
+function CanvasRoute() {
+  const [ready, setReady] = useState(false);
+  useEffect(() => setReady(true), []);
+  if (!ready) return <CanvasPagePlaceholder />;
+  return (
+    <Suspense fallback={<CanvasPagePlaceholder />}>
+      <CanvasPage />
+    </Suspense>
+  );
+}
+
+const CanvasProjectRedirect = () => <Navigate to={`/projects/${useParams().projectId}`} replace />;
+
+const routes: RouteObject[] = [
+  {
+    element: <AppLayout />,
+    errorElement: <ErrorPage />,
+    children: [
+      { path: "/", element: <ProjectsPage /> },
+      { path: "/projects", element: <ProjectsPage /> },
+      { path: "/projects/:projectId", element: <ProjectRoute /> },
+      { path: "/canvas/:projectId/:canvasId", element: <CanvasRoute /> },
+      { path: "/canvas/:projectId", element: <CanvasProjectRedirect /> },
+      ...(KitPage ? [{ path: "/kit", element: <KitPage /> }] : []),
+    ],
+  },
+  { path: "*", element: <NotFoundPage /> },
+];
+
+/** In the desktop program the route lives in the fragment of the address, on a web site in its path. */
+export const createAppRouter = () => (HAS_DESKTOP_BRIDGE ? createHashRouter(routes) : createBrowserRouter(routes));

@@ -1,0 +1,40 @@
+import { useEffect } from "react";
+import { useLocation, useNavigate } from "react-router";
+import { translate } from "../../app/i18n/runtime.ts";
+import { HOME_PROJECT_ID } from "../../canvas/store/project-records.ts";
+import { useProjectStore } from "../../canvas/store/project-store.ts";
+
+const MODES = ["new", "recent", "choose"];
+
+/** The visit whose request was carried out: effects run twice in development, and the page may render again. */
+let handledVisit: string | null = null;
+
+/**
+ * The address may ask for a new canvas or for the latest project. Answers whether that is being done, and the
+ * query that goes along to the pages opened from here.
+ */
+export function useModeQuery(): { opening: boolean; carried: string } {
+  const { search, key } = useLocation();
+  const navigate = useNavigate();
+  const hydrated = useProjectStore((state) => state.hydrated);
+  const mode = new URLSearchParams(search).get("mode") ?? "";
+  const carried = MODES.includes(mode) ? search : "";
+  const opening = hydrated && (mode === "new" || mode === "recent");
+
+  useEffect(() => {
+    const visit = `${key}${search}`;
+    if (!opening || handledVisit === visit) return;
+    handledVisit = visit;
+    const { projects, createProject } = useProjectStore.getState();
+    const create = () => createProject(translate("canvas.defaultTitle", { count: projects.length + 1 }));
+    if (mode === "new") {
+      const { projectId, canvasId } = create();
+      void navigate(`/canvas/${projectId}/${canvasId}${search}`, { replace: true });
+      return;
+    }
+    const projectId = projects.find(({ id }) => id !== HOME_PROJECT_ID)?.id ?? create().projectId;
+    void navigate(`/projects/${projectId}${search}`, { replace: true });
+  }, [opening, mode, key, search, navigate]);
+
+  return { opening, carried };
+}
