@@ -64,7 +64,7 @@ test("each method sends a fixed number of arguments on a channel of its own", as
   const methods = parts.flatMap((part) => Object.entries(part) as [string, () => unknown][]);
   for (const [name, method] of methods)
     if (!/^on|^setCanvasImageReader$/.test(name)) void Promise.resolve(method()).catch(() => {});
-  // 72 channels that answer, with one for two kinds of memory each way, and the one-way count.
+  // 72 channels that are answered, and the one-way count.
   expect(new Set(sent.map(([channel]) => channel)).size).toBe(73);
 });
 

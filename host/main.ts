@@ -13,6 +13,7 @@ import { createDoor, messageOf, noArguments } from "./channels.ts";
 import { loadLumavaneCloudConfig } from "./cloud-config.ts";
 import { createFetchRequestRegistry, registerFetchProxy } from "./fetch-proxy.ts";
 import { createAppWindows } from "./main-window.ts";
+import { withoutSilenceLimit } from "./network.ts";
 import { PAGE_ADDRESS } from "./page-address.ts";
 import type { Shell, ShellPage } from "./shell/types.ts";
 import { DESKTOP_SCHEME, DesktopAuthCallbackRouter, registerDesktopAuthDeepLinks } from "./sign-in-links.ts";
@@ -31,7 +32,7 @@ export async function startHost(shell: Shell, system: HostProcess, home = homedi
   const folders = appFolders(home);
   const callbacks = new DesktopAuthCallbackRouter();
   const fetchRequests = createFetchRequestRegistry({
-    fetch: shell.fetch,
+    fetch: withoutSilenceLimit(shell.fetch),
     mediaOrigin: originOf(runtimeConfig.REMOTE_MEDIA_ORIGIN),
   });
   const windows = createAppWindows({
@@ -59,12 +60,12 @@ export async function startHost(shell: Shell, system: HostProcess, home = homedi
   shell.onAllWindowsClosed(() => {
     if (system.platform !== "darwin") shell.quit();
   });
-  shell.onWillQuit(() => {
+  shell.onWillQuit(async () => {
     removeFetchProxy();
     fetchRequests.dispose();
     // TODO: managed models: unsubscribe from signing out, remove the channels, dispose the client
     // TODO: account: remove the channels
-    void removeAssets();
+    await removeAssets();
     // TODO: release: remove the channels, dispose the controller
     // TODO: account: dispose the sign-in controller
   });
@@ -86,7 +87,7 @@ export async function startHost(shell: Shell, system: HostProcess, home = homedi
     const assetAccess = {
       channels: shell.channels,
       isTrustedSender: isTrusted,
-      recipients: () => [...windows.owners.values()].filter((window) => !window.isDestroyed()).map(({ page }) => page),
+      recipients: windows.recipients,
     };
     registerProjectWorkspaceIpc({ ...assetAccess, root: folders.workspaces });
     const projectFiles = createProjectAssetStore();
