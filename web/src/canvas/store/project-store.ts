@@ -3,6 +3,7 @@ import { translate } from "../../app/i18n/runtime.ts";
 import { randomId } from "../../lib/ids.ts";
 import { appState } from "../../lib/storage/page-database.ts";
 import type { Canvas, CanvasNode, NodeMetadata, Project } from "../../types/canvas.ts";
+import { workerWriter } from "./main-text.ts";
 import {
   type NodesUpdate,
   type TransactionOptions,
@@ -10,7 +11,7 @@ import {
   transactCanvasNodes,
 } from "./node-transactions.ts";
 import { changeCanvas, changeProject, findCanvas } from "./project-changes.ts";
-import { type HydrationStatus, type ProjectDisk, ProjectKeeper } from "./project-keeper.ts";
+import { formatEnvelope, type HydrationStatus, type ProjectDisk, ProjectKeeper } from "./project-keeper.ts";
 import {
   createCanvasRecord,
   createProjectRecord,
@@ -20,6 +21,7 @@ import {
   normalizeCategory,
   type ProjectAppearance,
 } from "./project-records.ts";
+import { CANVAS_STORE_KEY } from "./read-stored.ts";
 import type { StopContext } from "./run-context.ts";
 import { isStoredProject, normalizeLegacyProjects, readForeignProject } from "./stored-projects.ts";
 
@@ -309,7 +311,15 @@ export function createProjectStore(disk: ProjectDisk) {
   return { useStore, keeper };
 }
 
-const page = createProjectStore({ texts: appState });
+const writeInWorker = workerWriter(
+  () => new Worker(new URL("./main-text-worker.ts", import.meta.url), { type: "module", name: "canvas-store" }),
+);
+const page = createProjectStore({
+  texts: appState,
+  // Where workers fail, holding up the page is better than losing its work.
+  writeMain: (projects, revision) =>
+    writeInWorker(projects, revision).catch(() => appState.set(CANVAS_STORE_KEY, formatEnvelope(projects, revision))),
+});
 
 /** The page's one store of projects and canvases. */
 export const useProjectStore = page.useStore;
