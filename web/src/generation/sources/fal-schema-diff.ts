@@ -1,0 +1,63 @@
+import type { JsonSchema } from "../../lib/models/fal/profile.ts";
+
+const NAMED_SCHEMAS = ["properties", "patternProperties", "$defs", "definitions", "dependentSchemas"];
+/** The keywords that decide what a schema admits; descriptions and a provider's own keys don't. */
+const KEYWORDS = new Set(
+  [
+    ...NAMED_SCHEMAS,
+    "type enum const allOf anyOf oneOf not if then else required items prefixItems contains additionalProperties",
+    "propertyNames minItems maxItems uniqueItems minLength maxLength pattern format minimum maximum",
+    "exclusiveMinimum exclusiveMaximum multipleOf minProperties maxProperties",
+  ].flatMap((names) => names.split(" ")),
+);
+
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === "object" && value !== null && !Array.isArray(value);
+
+/** A text that is equal for schemas which admit the same values. */
+function normalized(schema: unknown): string {
+  const plain = (value: unknown, names: "keywords" | "free"): unknown => {
+    if (Array.isArray(value)) return value.map((part) => plain(part, "keywords"));
+    if (!isRecord(value)) return value;
+    const kept = Object.entries(value).filter(([name]) => names === "free" || KEYWORDS.has(name));
+    const parts = kept.map(([name, part]) => {
+      if (names === "keywords" && (name === "enum" || name === "const")) return [name, part];
+      return [name, plain(part, names === "keywords" && NAMED_SCHEMAS.includes(name) ? "free" : "keywords")];
+    });
+    return Object.fromEntries(parts.sort(([a], [b]) => (String(a) < String(b) ? -1 : 1)));
+  };
+  return JSON.stringify(plain(schema, "keywords")) ?? "";
+}
+
+/** The one of several alternatives that a profile sends; the others may change as they like. */
+const offered = (live: JsonSchema, type: unknown): JsonSchema =>
+  [live.anyOf, live.oneOf]
+    .flatMap((variants) => (Array.isArray(variants) ? (variants as unknown[]) : []))
+    .find((variant): variant is JsonSchema => isRecord(variant) && variant.type === type) ?? live;
+
+/** Why an endpoint may refuse what its reviewed schema admits, one line for each reason. */
+export function diffFalSchema(reviewed: unknown, live: unknown, path: string, ownAllOf?: unknown): string[] {
+  if (!isRecord(reviewed) || !isRecord(live)) return reviewed === live ? [] : [`${path}: schema changed`];
+  const schema = reviewed as JsonSchema;
+  const variant = offered(live as JsonSchema, schema.type);
+  const found: string[] = [];
+
+  const ownRule = live.allOf === undefined && normalized(schema.allOf) === normalized(ownAllOf);
+  if (!ownRule && normalized(schema.allOf) !== normalized(live.allOf)) {
+    found.push(`${path}: allOf composition changed; review required`);
+  }
+  if (schema.type !== undefined && schema.type !== variant.type) found.push(`${path}: type changed`);
+  const admitted = variant.enum;
+  if (admitted && !schema.enum?.every((value) => admitted.includes(value))) found.push(`${path}: enum narrowed`);
+
+  const { properties = {}, required = [] } = schema;
+  for (const name of variant.required ?? []) {
+    if (required.includes(name)) continue;
+    found.push(`${path}: newly required ${Object.hasOwn(properties, name) ? name : "unsupported field"}`);
+  }
+  for (const [name, property] of Object.entries(properties)) {
+    found.push(...diffFalSchema(property, variant.properties?.[name], `${path}.${name}`));
+  }
+  if (schema.items) found.push(...diffFalSchema(schema.items, variant.items, `${path}[]`));
+  return found;
+}
