@@ -1,0 +1,7 @@
+import type { StandInService } from "./contract.ts";
+import { gemini } from "./gemini.ts";
+import { minimax } from "./minimax.ts";
+import { openai } from "./openai.ts";
+
+/** Asked one after another; the first that knows the path answers. */
+export const services: readonly StandInService[] = [gemini, minimax, openai];

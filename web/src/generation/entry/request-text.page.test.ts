@@ -1,0 +1,112 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { setUiLanguage } from "../../app/i18n/runtime.ts";
+import { standInUser } from "../shared/stand-ins.ts";
+import { requestImageQuestion } from "./request-text.ts";
+
+beforeAll(() => setUiLanguage("en-US"));
+afterAll(() => setUiLanguage("zh-CN"));
+
+const HI = [{ role: "user", content: "Hi" }] as const;
+const TEXT = { name: "gpt-5.5", capability: "text" } as const;
+
+test("a question goes to the provider with the user's key, and the answer grows", async () => {
+  const user = standInUser("text-1");
+  const heard: string[] = [];
+  const answer = await requestImageQuestion(user.config(TEXT, { systemPrompt: " Be brief " }), HI, (text) =>
+    heard.push(text),
+  );
+  expect(answer).toContain("You asked: Hi");
+  expect(heard.length).toBeGreaterThan(2);
+  expect(heard.at(-1)).toBe(answer);
+  const requests = await user.requests();
+  expect(requests).toHaveLength(1);
+  expect(requests[0]).toMatchObject({
+    method: "POST",
+    path: "/v1/responses",
+    headers: { authorization: "Bearer text-1" },
+    body: { model: "gpt-5.5", stream: true, input: [{ role: "system", content: "Be brief" }, { role: "user" }] },
+  });
+  expect(requests[0]?.body).not.toHaveProperty("reasoning");
+});
+
+test("each service is asked at its own address in its own words", async () => {
+  const url = standInUser("").url;
+  const deepseek = standInUser("text-2", { provider: "deepseek", baseUrl: `${url}/v1` });
+  expect(await requestImageQuestion(deepseek.config(TEXT), HI, () => {})).toContain("You asked: Hi");
+  expect(await deepseek.requests()).toMatchObject([{ path: "/chat/completions", body: { stream: true } }]);
+
+  const gemini = standInUser("text-3", { apiFormat: "gemini" });
+  const question = [
+    { role: "user", content: [{ type: "image_url", image_url: { url: "data:image/png;base64,AAAA" } }] },
+  ] as const;
+  const messages = question.map((message) => ({ ...message, content: [...message.content] }));
+  expect(await requestImageQuestion(gemini.config({ ...TEXT, name: "models/gemini-3" }), messages, () => {})).toBe(
+    "This is a stand-in.",
+  );
+  expect(await gemini.requests()).toMatchObject([
+    {
+      path: "/v1beta/models/gemini-3:streamGenerateContent",
+      query: { alt: "sse" },
+      body: { contents: [{ role: "user", parts: [{ inlineData: { mimeType: "image/png", data: "AAAA" } }] }] },
+    },
+  ]);
+
+  const router = standInUser("text-4", { provider: "openrouter" });
+  await requestImageQuestion(router.config(TEXT), messages, () => {}).catch(() => {});
+  expect((await router.requests())[0]?.body.messages[0].content).toEqual([]);
+});
+
+const stream = { "content-type": "text/event-stream" };
+test.each([
+  [
+    "an error inside a stream",
+    { headers: stream, body: ['data: {"type":"error","error":{"message":"too long"}}'] },
+    "too long",
+  ],
+  [
+    "an error with an empty body",
+    { status: 404 },
+    "The endpoint was not found (404). Check the Base URL and selected model.",
+  ],
+  ["an error with a message", { status: 500, body: { error: { message: "overloaded" } } }, "overloaded"],
+  [
+    "an error page",
+    { status: 500, headers: { "content-type": "text/html" }, body: "<!doctype html><title>x</title><h1>Bad  day</h1>" },
+    "The service returned an HTML error page (x Bad day)",
+  ],
+])("%s reads as one sentence", async (name, reply, message) => {
+  const user = standInUser(`text-${name.replaceAll(" ", "-")}`);
+  await user.answerNext(reply);
+  await expect(requestImageQuestion(user.config(TEXT), HI, () => {})).rejects.toMatchObject({ message });
+});
+
+test("plain JSON and a lone closing event are answers too", async () => {
+  const user = standInUser("text-5");
+  await user.answerNext({ body: { output: [{ type: "message", content: [{ text: "plain" }] }] } });
+  expect(await requestImageQuestion(user.config(TEXT), HI, () => {})).toBe("plain");
+  await user.answerNext({
+    headers: stream,
+    body: ['data: {"type":"response.output_text.done",\r\n', 'data: "text":"done"}'],
+  });
+  expect(await requestImageQuestion(user.config(TEXT), HI, () => {})).toBe("done");
+});
+
+test("a stopped request says so, and an unreachable service fails with its cause", async () => {
+  const user = standInUser("text-6");
+  const stop = new AbortController();
+  const asked = requestImageQuestion(user.config(TEXT), HI, () => stop.abort("enough"), { signal: stop.signal });
+  await expect(asked).rejects.toMatchObject({ message: "Request canceled", code: "ERR_CANCELED" });
+
+  const nowhere = standInUser("text-7", { baseUrl: "http://127.0.0.1:9" });
+  const failed = requestImageQuestion(nowhere.config(TEXT), HI, () => {});
+  await expect(failed).rejects.toMatchObject({ message: "Request failed", code: "ERR_NETWORK" });
+});
+
+test("nothing is asked with the user's own key when he chose the product's models", async () => {
+  const user = standInUser("text-8");
+  const config = user.config(TEXT);
+  const managed = { ...config, credentialModes: { ...config.credentialModes, text: "lumavane" as const } };
+  await expect(requestImageQuestion(managed, HI, () => {})).rejects.toThrow("Sign in to use the credits");
+  expect(await user.requests()).toEqual([]);
+  expect(await requestImageQuestion(managed, HI, () => {}, { capability: "agent" })).toContain("You asked");
+});
