@@ -1,6 +1,7 @@
 import { AUTODL_WORKFLOWS } from "../../lib/models/autodl/workflows.ts";
+import { imageProfileDescriptors } from "../../lib/models/fal/image-profiles.ts";
+import { videoProfileDescriptors } from "../../lib/models/fal/video-profiles.ts";
 import type { ProviderId } from "../../types/ai-config.ts";
-import { FAL_IMAGE_ENDPOINTS, FAL_VIDEO_ENDPOINTS } from "./fal-endpoints.ts";
 import {
   HIAPI_IMAGE_FAMILY,
   HIAPI_IMAGE_MODELS,
@@ -55,10 +56,12 @@ const minimax = (provider: "minimax-cn" | "minimax-global"): RouteRule[] => [
   { provider, models: ["minimax-m2.7", "minimax-m2.7-highspeed"], result: COMPATIBLE_TEXT },
 ];
 
+const endpointId = (profile: { endpointId: string }) => profile.endpointId;
+
 /** Their order decides between two that fit. */
 export const MODEL_ROUTE_RULES: readonly RouteRule[] = [
-  { provider: "fal", models: FAL_IMAGE_ENDPOINTS, result: task("image", "fal.image") },
-  { provider: "fal", models: FAL_VIDEO_ENDPOINTS, result: task("video", "fal.video") },
+  { provider: "fal", models: imageProfileDescriptors.map(endpointId), result: task("image", "fal.image") },
+  { provider: "fal", models: videoProfileDescriptors.map(endpointId), result: task("video", "fal.video") },
   { provider: "autodl", models: AUTODL_WORKFLOWS.map(({ id }) => id), result: task("video", "autodl.video") },
   ...minimax("minimax-cn"),
   ...minimax("minimax-global"),

@@ -3,7 +3,6 @@ import { imageSchemas } from "../../lib/models/fal/image-schemas.ts";
 import type { JsonSchema } from "../../lib/models/fal/profile.ts";
 import { falProfileDescriptors, listFalProfiles } from "../../lib/models/fal/profiles.ts";
 import { videoSchemas } from "../../lib/models/fal/video-schemas.ts";
-import { FAL_IMAGE_ENDPOINTS, FAL_VIDEO_ENDPOINTS } from "../config/fal-endpoints.ts";
 import { diffFalSchema } from "./fal-schema-diff.ts";
 
 /** As a provider writes its schemas: with titles, examples and keys of its own. */
@@ -22,8 +21,7 @@ const dressed = (schema: JsonSchema): JsonSchema => ({
   }),
 });
 
-test("routing knows every profile, and none is refused over the schema that it was made from", () => {
-  expect(listFalProfiles().map(({ id }) => id)).toEqual([...FAL_IMAGE_ENDPOINTS, ...FAL_VIDEO_ENDPOINTS]);
+test("no profile is refused over the schema that it was made from", () => {
   for (const { id, inputSchema } of listFalProfiles()) {
     const live = { ...imageSchemas, ...videoSchemas }[id]?.inputSchema ?? {};
     const descriptor = falProfileDescriptors.find(({ endpointId }) => endpointId === id);
