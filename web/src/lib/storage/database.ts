@@ -26,7 +26,14 @@ export class Database {
   store<T>(store: string): KeyValueStore<T> {
     return {
       get: (key) => this.#run(store, (db) => db.get(store, key)),
-      set: (key, value) => this.#run(store, async (db) => void (await db.put(store, value, key))),
+      set: (key, value) =>
+        this.#run(store, async (db) => {
+          const transaction = db.transaction(store, "readwrite");
+          const put = transaction.store.put(value, key);
+          // Said at once: a page that is closing doesn't live to hear that the value has arrived.
+          transaction.commit();
+          await Promise.all([put, transaction.done]);
+        }),
       remove: (key) => this.#run(store, (db) => db.delete(store, key)),
       keys: () => this.#run(store, async (db) => (await db.getAllKeys(store)).map(String)),
     };

@@ -1,0 +1,143 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { fileURLToPath } from "node:url";
+import type { Page } from "playwright";
+import { createServer, type ViteDevServer } from "vite";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { CanvasPatch } from "../../web/src/canvas/store/project-store.ts";
+import type { CanvasNode } from "../../web/src/types/canvas.ts";
+import { type KillableBrowser, startKillableBrowser } from "../support/killable-browser.ts";
+
+/** How often the browser is killed; a long run sets more. */
+const KILLS = Number(process.env.KILLS ?? 5);
+
+let folder: string;
+let server: ViteDevServer;
+let browser: KillableBrowser;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "lumavane-kept-"));
+  server = await createServer({
+    configFile: false,
+    root: fileURLToPath(new URL("../../web", import.meta.url)),
+    cacheDir: join(folder, "vite"),
+    logLevel: "error",
+    server: { port: 0, host: "127.0.0.1", hmr: false, watch: null },
+    optimizeDeps: { noDiscovery: true, include: ["idb", "nanoid", "react", "zustand"] },
+  });
+  await server.listen();
+});
+afterAll(async () => {
+  await browser?.kill();
+  await server.close();
+  await rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
+});
+
+type ProjectStore = typeof import("../../web/src/canvas/store/project-store.ts").useProjectStore;
+declare global {
+  interface Window {
+    projectStore: ReturnType<ProjectStore["getState"]>;
+  }
+}
+const EMPTY_PAGE = `<!doctype html><script type="module">
+  import { useProjectStore } from "/src/canvas/store/project-store.ts";
+  Object.defineProperty(window, "projectStore", { get: useProjectStore.getState });
+</script>`;
+
+/** Opens a page where only the store runs, and waits for the stored projects. */
+async function open(): Promise<Page> {
+  browser = await startKillableBrowser(join(folder, "profile"));
+  const { page } = browser;
+  await page.route("**/empty", (route) => route.fulfill({ contentType: "text/html", body: EMPTY_PAGE }));
+  await page.goto(`${server.resolvedUrls?.local[0]}empty`);
+  return page;
+}
+
+const readStore = async (page: Page) => {
+  await page.waitForFunction(() => window.projectStore?.hydrated);
+  return page.evaluate(() => {
+    const { hydrationStatus: status, projects } = window.projectStore;
+    return { status, canvas: projects[0]?.canvases[0] };
+  });
+};
+
+const nodeAt = (id: string, x: number) => ({
+  id,
+  type: "text",
+  title: id,
+  position: { x, y: 0 },
+  width: 100,
+  height: 100,
+  metadata: { content: "文".repeat(200_000) },
+});
+
+test("nodes, connections and view are there after a kill and after a reload within the write delay", async () => {
+  let page = await open();
+  await readStore(page);
+  const nodes = ["a", "b", "c"].map((id, index) => nodeAt(id, index * 200));
+  const connections = [
+    { id: "ab", fromNodeId: "a", toNodeId: "b" },
+    { id: "bc", fromNodeId: "b", toNodeId: "c" },
+  ];
+  const change = (patch: CanvasPatch) =>
+    page.evaluate((given) => {
+      const store = window.projectStore;
+      const [project] = store.projects;
+      const place = { projectId: project?.id ?? "", canvasId: project?.canvases[0]?.id ?? "" };
+      const { projectId, canvasId } = project ? place : store.createProject("Film");
+      store.updateCanvas(projectId, canvasId, given);
+    }, patch);
+  await change({ nodes, connections, viewport: { x: 5, y: 6, k: 0.5 } });
+  await pause(2000);
+  await browser.kill();
+  page = await open();
+  const kept = { nodes, connections, viewport: { x: 5, y: 6, k: 0.5 } };
+  expect(await readStore(page)).toMatchObject({ status: "success", canvas: kept });
+
+  await change({ nodes: nodes.slice(1) });
+  await page.reload();
+  expect(await readStore(page)).toMatchObject({ status: "success", canvas: { nodes: nodes.slice(1) } });
+  await browser.kill();
+});
+
+test(
+  `killed ${KILLS} times while saving, it always opens with all that was reported as kept`,
+  async () => {
+    let kept = 0;
+    for (let kills = 0; ; kills += 1) {
+      const page = await open();
+      const { status, canvas } = await readStore(page);
+      expect(status).toBe("success");
+      expect(canvas?.nodes.length ?? 0).toBeGreaterThanOrEqual(kept);
+      if (kills === KILLS) return;
+      page.on("console", (message) => {
+        kept = Math.max(kept, Number(message.text()) || 0);
+      });
+      // Saves as fast as it can: edits of the user and results of tasks in turn.
+      await page.evaluate(() => {
+        const [project] = window.projectStore.projects;
+        if (!project) window.projectStore.createProject("Film");
+        const { id: projectId = "", canvases = [] } = window.projectStore.projects[0] ?? {};
+        const canvasId = canvases[0]?.id ?? "";
+        const add = (nodes: CanvasNode[]): CanvasNode[] => {
+          const frame = { title: "", position: { x: 0, y: 0 }, width: 1, height: 1, metadata: {} };
+          return [...nodes, { id: `n${nodes.length}`, type: "text", ...frame }];
+        };
+        const save = async () => {
+          for (;;) {
+            await window.projectStore.transactCanvasNodes(projectId, canvasId, add);
+            window.projectStore.updateCanvasNodes(projectId, canvasId, add);
+            await window.projectStore.flush();
+            console.log(window.projectStore.findCanvas(canvasId)?.canvas.nodes.length);
+          }
+        };
+        void save();
+      });
+      await pause(50 + Math.random() * 400);
+      await browser.kill();
+    }
+  },
+  KILLS * 20_000,
+);
