@@ -1,8 +1,16 @@
-import { mkdir, readFile, rm } from "node:fs/promises";
+import { mkdir, readFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { AssetReadResult, AssetStatResult } from "#lib/assets/records.ts";
-import { digestFile, type FileDigest, isMissingError, isRegularFile, nowIso, resolveInside } from "./files.ts";
-import { type Manifest, writeManifest } from "./manifest.ts";
+import {
+  digestIfThere,
+  type FileDigest,
+  isRegularFile,
+  type NewFile,
+  nowIso,
+  publishListed,
+  resolveInside,
+} from "./files.ts";
+import { type Manifest, stageManifest, writeManifest } from "./manifest.ts";
 
 interface ListedFile {
   assetId: string;
@@ -32,13 +40,13 @@ export async function resolveAssetPath(rules: FolderRules, root: string, relativ
   return path;
 }
 
-/** Puts a file in place and lists it. When it can't be listed, it is taken away again. */
+/** Puts a file in place and lists it. When it can't be listed, it is not there either. */
 export async function addFile<R extends ListedFile>(
   rules: FolderRules,
   root: string,
   manifest: Manifest<R>,
   { assetId, relativePath }: Ref,
-  materialise: (target: string) => Promise<FileDigest>,
+  create: (target: string) => NewFile | Promise<NewFile>,
   describe: (digest: FileDigest, now: string) => R,
 ): Promise<R> {
   if (findRecord(manifest, (record) => record.assetId === assetId)) {
@@ -49,13 +57,9 @@ export async function addFile<R extends ListedFile>(
   }
   const target = await resolveAssetPath(rules, root, relativePath);
   await mkdir(dirname(target), { recursive: true });
-  const record = describe(await materialise(target), nowIso());
-  try {
-    await writeManifest(root, { ...manifest, assets: [...manifest.assets, record] });
-  } catch (error) {
-    await rm(target, { force: true }).catch(() => undefined);
-    throw error;
-  }
+  const file = await create(target);
+  const record = describe(file.digest, nowIso());
+  await publishListed(file, stageManifest(root, { ...manifest, assets: [...manifest.assets, record] }));
   return record;
 }
 
@@ -78,15 +82,6 @@ export async function readFound<R>({ record, path }: { record: R; path: string }
 
 export async function statFound<R>({ record, path }: { record: R; path: string }): Promise<AssetStatResult<R>> {
   return (await isRegularFile(path)) ? { status: "ready", record } : { status: "missing" };
-}
-
-async function digestIfThere(path: string): Promise<FileDigest | undefined> {
-  try {
-    return (await isRegularFile(path)) ? await digestFile(path) : undefined;
-  } catch (error) {
-    if (isMissingError(error)) return undefined;
-    throw error;
-  }
 }
 
 export type Observation<R> = { type: "changed" | "missing"; record: R };

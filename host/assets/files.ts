@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from "node:crypto";
-import { constants, createReadStream } from "node:fs";
-import { copyFile, lstat, open, realpath, rename, rm, stat } from "node:fs/promises";
+import { constants, createReadStream, type Stats } from "node:fs";
+import { copyFile, lstat, open, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, isAbsolute, join, relative, sep, win32 } from "node:path";
 
 export interface FileDigest {
@@ -12,7 +12,7 @@ export const nowIso = (): string => new Date().toISOString();
 export const hashBytes = (bytes: Uint8Array): string => createHash("sha256").update(bytes).digest("hex");
 export const digestBytes = (bytes: Uint8Array): FileDigest => ({ bytes: bytes.length, sha256: hashBytes(bytes) });
 
-export async function digestFile(path: string): Promise<FileDigest> {
+async function digestFile(path: string): Promise<FileDigest> {
   const hash = createHash("sha256");
   let bytes = 0;
   for await (const chunk of createReadStream(path, { highWaterMark: 1 << 20 })) {
@@ -25,45 +25,125 @@ export async function digestFile(path: string): Promise<FileDigest> {
 export const isMissingError = (error: unknown): boolean =>
   error instanceof Error && "code" in error && (error.code === "ENOENT" || error.code === "ENOTDIR");
 
-export async function isRegularFile(path: string): Promise<boolean> {
+async function statIfThere(path: string): Promise<Stats | undefined> {
   try {
-    return (await stat(path)).isFile();
+    return await stat(path);
   } catch (error) {
-    if (isMissingError(error)) return false;
+    if (isMissingError(error)) return undefined;
+    throw error;
+  }
+}
+export const isRegularFile = async (path: string): Promise<boolean> => (await statIfThere(path))?.isFile() ?? false;
+
+/** Changes with every write to a file, and stays through a rename. */
+export const stampOf = ({ ino, size, mtimeMs }: Stats): string => `${ino}:${size}:${mtimeMs}`;
+
+/** What was written last: the system tells of each own write several times, and none needs to be read again. */
+const written = new Map<string, { stamp: string; digest: FileDigest }>();
+const WRITTEN_LIMIT = 1000;
+
+function rememberDigest(path: string, stamp: string, digest: FileDigest): void {
+  written.set(path, { stamp, digest });
+  const [oldest] = written.keys();
+  if (written.size > WRITTEN_LIMIT && oldest !== undefined) written.delete(oldest);
+}
+
+/** The digest of a regular file, or undefined when there is none at the path. */
+export async function digestIfThere(path: string): Promise<FileDigest | undefined> {
+  const stats = await statIfThere(path);
+  if (!stats?.isFile()) return undefined;
+  const known = written.get(path);
+  if (known?.stamp === stampOf(stats)) return known.digest;
+  return digestFile(path).catch((error) => {
+    if (isMissingError(error)) return undefined;
+    throw error;
+  });
+}
+
+const temporaryPath = (target: string): string => `${target}.${randomUUID()}.tmp`;
+export const isTemporary = (path: string): boolean => /\.[0-9a-f-]{36}\.tmp$/.test(path);
+const remove = (path: string): Promise<void> => rm(path, { force: true }).catch(() => undefined);
+
+/** A whole file, flushed to disk, beside the place that it is for. */
+export interface StagedFile {
+  path: string;
+  target: string;
+  stamp: string;
+}
+
+async function stage(target: string, fill: (path: string) => Promise<void>): Promise<StagedFile> {
+  const path = temporaryPath(target);
+  try {
+    await fill(path);
+    return { path, target, stamp: stampOf(await stat(path)) };
+  } catch (error) {
+    await remove(path);
+    throw error;
+  }
+}
+
+/** Flushed, because a rename can reach the disk before the content: after a power cut the file would be empty. */
+export const stageContent = (target: string, content: Uint8Array | string): Promise<StagedFile> =>
+  stage(target, (path) => writeFile(path, content, { flag: "wx", flush: true }));
+
+export const stageCopy = (target: string, source: string): Promise<StagedFile> =>
+  stage(target, async (path) => {
+    await copyFile(source, path, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+    const file = await open(path, "r+");
+    await file.sync().finally(() => file.close());
+  });
+
+export async function publish({ path, target }: StagedFile): Promise<void> {
+  try {
+    await rename(path, target);
+  } catch (error) {
+    await remove(path);
     throw error;
   }
 }
 
 /** Readers see the old file or the new one; after a failure nothing is left beside it. */
-async function replaceFile(target: string, fill: (temporary: string) => Promise<void>): Promise<void> {
-  const temporary = `${target}.${randomUUID()}.tmp`;
+export const writeAtomic = async (target: string, content: Uint8Array | string): Promise<void> =>
+  publish(await stageContent(target, content));
+
+/** A file on its way to its place. Its digest is known before it is flushed. */
+export interface NewFile {
+  digest: FileDigest;
+  staged: Promise<StagedFile>;
+}
+
+export const newFileFromBytes = (target: string, bytes: Uint8Array): NewFile => ({
+  digest: digestBytes(bytes),
+  staged: stageContent(target, bytes),
+});
+
+export async function newFileFromCopy(target: string, source: string): Promise<NewFile> {
+  const staged = await stageCopy(target, source);
   try {
-    await fill(temporary);
-    await rename(temporary, target);
+    return { digest: await digestFile(staged.path), staged: Promise.resolve(staged) };
   } catch (error) {
-    await rm(temporary, { force: true }).catch(() => undefined);
+    await remove(staged.path);
     throw error;
   }
 }
 
-export const writeAtomic = (target: string, content: Uint8Array | string): Promise<void> =>
-  replaceFile(target, async (temporary) => {
-    const file = await open(temporary, "wx");
-    try {
-      await file.writeFile(content);
-      // A rename can reach the disk before the content does: after a power cut the file would be empty.
-      await file.sync();
-    } finally {
-      await file.close();
-    }
-  });
-
-export const copyAtomic = (source: string, target: string): Promise<void> =>
-  replaceFile(target, async (temporary) => {
-    await copyFile(source, temporary, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
-    const file = await open(temporary, "r+");
-    await file.sync().finally(() => file.close());
-  });
+/** Puts a file in place together with the list that names it: both are flushed at once, and appear or neither does. */
+export async function publishListed({ digest, staged }: NewFile, stagedList: Promise<StagedFile>): Promise<void> {
+  const [file, list] = await Promise.allSettled([staged, stagedList]);
+  if (file.status === "rejected" || list.status === "rejected") {
+    for (const one of [file, list]) if (one.status === "fulfilled") await remove(one.value.path);
+    throw [file, list].find((one) => one.status === "rejected")?.reason;
+  }
+  const { target, stamp } = file.value;
+  try {
+    await publish(file.value);
+    rememberDigest(target, stamp, digest);
+    await publish(list.value);
+  } catch (error) {
+    await Promise.all([target, list.value.path].map(remove));
+    throw error;
+  }
+}
 
 /** The real path of a file that may be copied in. */
 export async function importableFile(sourcePath: string): Promise<string> {

@@ -29,7 +29,7 @@ import {
   resolveAssetPath,
   statFound,
 } from "./asset-folder.ts";
-import { copyAtomic, digestBytes, digestFile, type FileDigest, importableFile, nowIso, writeAtomic } from "./files.ts";
+import { importableFile, type NewFile, newFileFromBytes, newFileFromCopy, nowIso } from "./files.ts";
 import { watchFolder } from "./folder-watcher.ts";
 import { MANIFEST_DIRECTORY, readLibraryManifest, writeManifest } from "./manifest.ts";
 
@@ -78,7 +78,7 @@ export function createLibraryAssetStore({ root }: { root: string }) {
   async function add(
     library: string,
     input: Added,
-    materialise: (target: string) => Promise<FileDigest>,
+    create: (target: string) => NewFile | Promise<NewFile>,
   ): Promise<LibraryAssetCommit> {
     const { name, kind, mimeType, title, tags = [], source, note } = input;
     const assetId = input.assetId || randomUUID();
@@ -90,7 +90,7 @@ export function createLibraryAssetStore({ root }: { root: string }) {
       library,
       manifest,
       place,
-      materialise,
+      create,
       (digest, now): LibraryAssetRecord => ({
         backend: "library-file",
         assetId,
@@ -138,15 +138,14 @@ export function createLibraryAssetStore({ root }: { root: string }) {
 
     async list(): Promise<LibraryAssetList> {
       const { assets, legacyMigratedAt } = await readLibraryManifest(await ensure());
-      return { assets, ...(legacyMigratedAt && { legacyMigratedAt }) };
+      return { assets: [...assets], ...(legacyMigratedAt && { legacyMigratedAt }) };
     },
 
     write: ({ bytes, ...input }: LibraryAssetWriteInput): Promise<LibraryAssetCommit> =>
       run((library) =>
-        add(library, { ...input, kind: classifyLibraryAsset(input.name, input.mimeType) }, async (target) => {
-          await writeAtomic(target, bytes);
-          return digestBytes(bytes);
-        }),
+        add(library, { ...input, kind: classifyLibraryAsset(input.name, input.mimeType) }, (target) =>
+          newFileFromBytes(target, bytes),
+        ),
       ),
 
     importPath: ({ sourcePath, ...input }: LibraryAssetImportInput): Promise<LibraryAssetCommit> =>
@@ -154,10 +153,7 @@ export function createLibraryAssetStore({ root }: { root: string }) {
         const source = await importableFile(sourcePath);
         const name = sourcePath.split(/[\\/]/).at(-1) || "asset";
         const described = { ...input, name, kind: classifyLibraryAsset(name, ""), mimeType: mimeTypeForName(name) };
-        return add(library, described, async (target) => {
-          await copyAtomic(source, target);
-          return digestFile(target);
-        });
+        return add(library, described, (target) => newFileFromCopy(target, source));
       }),
 
     read: async ({ ref }: { ref: LibraryFileAssetRef }): Promise<AssetReadResult<LibraryAssetRecord>> =>

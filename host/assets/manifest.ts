@@ -1,7 +1,7 @@
-import { mkdir, readFile } from "node:fs/promises";
+import { mkdir, readFile, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { LibraryAssetRecord, ProjectAssetRecord } from "#lib/assets/records.ts";
-import { isMissingError, writeAtomic } from "./files.ts";
+import { isMissingError, publish, type StagedFile, stageContent, stampOf } from "./files.ts";
 
 export const MANIFEST_DIRECTORY = ".lumavane";
 export const MANIFEST_RELATIVE_PATH = `${MANIFEST_DIRECTORY}/assets.json`;
@@ -34,6 +34,19 @@ function parse(text: string): Record<string, unknown> | undefined {
   }
 }
 
+/** The last manifests that were read or written, each good as long as its file is the same. Never changed in place. */
+const known = new Map<string, { stamp: string; value: Record<string, unknown> }>();
+
+async function readValue(path: string): Promise<Record<string, unknown>> {
+  const stamp = stampOf(await stat(path));
+  const last = known.get(path);
+  if (last?.stamp === stamp) return last.value;
+  const value = parse(await readFile(path, "utf8"));
+  if (!value || !Array.isArray(value.assets)) throw new Error(`资产索引损坏，拒绝覆盖：${path}`);
+  known.set(path, { stamp, value });
+  return value;
+}
+
 /** A manifest that can't be used is an error: a fresh one in its place would cost every file its record. */
 async function readChecked<M>(
   folder: string,
@@ -41,17 +54,14 @@ async function readChecked<M>(
   isSupported: (value: Record<string, unknown>) => boolean = () => true,
 ): Promise<M | undefined> {
   const path = manifestPath(folder);
-  let text: string;
   try {
-    text = await readFile(path, "utf8");
+    const value = await readValue(path);
+    if (value.app !== APP || value.version !== VERSION || !isSupported(value)) throw new Error(`${unsupported}${path}`);
+    return value as M;
   } catch (error) {
     if (isMissingError(error)) return undefined;
     throw error;
   }
-  const value = parse(text);
-  if (!value || !Array.isArray(value.assets)) throw new Error(`资产索引损坏，拒绝覆盖：${path}`);
-  if (value.app !== APP || value.version !== VERSION || !isSupported(value)) throw new Error(`${unsupported}${path}`);
-  return value as M;
 }
 
 /** The manifest of whichever project owns the folder. */
@@ -78,8 +88,13 @@ export async function readLibraryManifest(library: string): Promise<LibraryAsset
   return manifest ?? { app: APP, version: VERSION, scope: "library", assets: [] };
 }
 
-export async function writeManifest(folder: string, manifest: Manifest<unknown>): Promise<void> {
+export async function stageManifest(folder: string, manifest: Manifest<unknown>): Promise<StagedFile> {
   const path = manifestPath(folder);
   await mkdir(dirname(path), { recursive: true });
-  await writeAtomic(path, `${JSON.stringify(manifest, null, 2)}\n`);
+  const staged = await stageContent(path, `${JSON.stringify(manifest, null, 2)}\n`);
+  known.set(path, { stamp: staged.stamp, value: manifest });
+  return staged;
 }
+
+export const writeManifest = async (folder: string, manifest: Manifest<unknown>): Promise<void> =>
+  publish(await stageManifest(folder, manifest));

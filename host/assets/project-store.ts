@@ -25,12 +25,12 @@ import {
   statFound,
 } from "./asset-folder.ts";
 import {
-  copyAtomic,
   digestBytes,
-  digestFile,
-  type FileDigest,
   importableFile,
   isRegularFile,
+  type NewFile,
+  newFileFromBytes,
+  newFileFromCopy,
   pathSegments,
   writeAtomic,
 } from "./files.ts";
@@ -73,7 +73,7 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
 
   const add = (
     input: Omit<ProjectAssetWriteInput, "bytes">,
-    materialise: (target: string) => Promise<FileDigest>,
+    create: (target: string) => NewFile | Promise<NewFile>,
   ): Promise<ProjectAssetCommit> =>
     queues.run(input.workspacePath, async (workspace) => {
       const { projectId, name, mimeType, source } = input;
@@ -88,7 +88,7 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
         workspace,
         manifest,
         place,
-        materialise,
+        create,
         (digest, now): ProjectAssetRecord => ({
           backend: "project-file",
           assetId,
@@ -132,17 +132,14 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
       }
       return commit(known);
     }
-    const materialise = async () => {
-      await writeAtomic(target, bytes);
-      return digest;
-    };
+    const create = () => newFileFromBytes(target, bytes);
     const place = { assetId, relativePath };
     const record = await addFile(
       PROJECT_FILES,
       workspace,
       manifest,
       place,
-      materialise,
+      create,
       (_, now): ProjectAssetRecord => ({
         backend: "project-file",
         assetId,
@@ -187,17 +184,11 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
 
   return {
     writeBytes: (input: ProjectAssetWriteInput): Promise<ProjectAssetCommit> =>
-      add(input, async (target) => {
-        await writeAtomic(target, input.bytes);
-        return digestBytes(input.bytes);
-      }),
+      add(input, (target) => newFileFromBytes(target, input.bytes)),
 
     async importPath(input: ProjectAssetImportPathInput): Promise<ProjectAssetCommit> {
       const source = await importableFile(input.sourcePath);
-      return add(input, async (target) => {
-        await copyAtomic(source, target);
-        return digestFile(target);
-      });
+      return add(input, (target) => newFileFromCopy(target, source));
     },
 
     read: async (input: ProjectAssetReadInput): Promise<AssetReadResult<ProjectAssetRecord>> =>
