@@ -126,6 +126,15 @@ test("the other services' speech arrives as a sound file", async () => {
   await expect(requestAudioGeneration(config, "hello")).rejects.toThrow("insufficient balance");
 });
 
+test("music is made by the same call, and a film needs a task of its own", async () => {
+  const user = standInUser("audio-4", { provider: "minimax-global" });
+  const music = { name: "music-2.6", capability: "audio" } as const;
+  expect((await requestAudioGeneration(user.config(music), "a waltz")).type).toBe("audio/mpeg");
+  expect(await user.requests()).toMatchObject([{ path: "/v1/music_generation", body: { lyrics_optimizer: true } }]);
+  const film = requestVideoGeneration(user.config({ name: "MiniMax-H3", capability: "video" }), "a cat");
+  await expect(film).rejects.toThrow("MiniMax-H3");
+});
+
 test("pictures that were made are kept when others of their batch fail", async () => {
   const user = standInUser("image-4", { apiFormat: "gemini" });
   await user.answerNext({ status: 500, body: { error: { message: "busy" } } });

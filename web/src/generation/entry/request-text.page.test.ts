@@ -60,7 +60,7 @@ const stream = { "content-type": "text/event-stream" };
 test.each([
   [
     "an error inside a stream",
-    { headers: stream, body: ['data: {"type":"error","error":{"message":"too long"}}'] },
+    { headers: stream, body: ['data: {"type":"error","code":"x","message":"too long"}'] },
     "too long",
   ],
   [

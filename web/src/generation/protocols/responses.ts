@@ -73,7 +73,7 @@ export async function streamResponses(
   for await (const events of readAnswer(response)) {
     let failure = "";
     for (const event of events.map(record)) {
-      failure ||= providerErrorMessage(event);
+      failure ||= providerErrorMessage(event) || (event.type === "error" ? text(event.message) : "");
       if (event.type === "response.output_text.delta") receive(streamed + text(event.delta));
       else if (event.type === "response.output_text.done") {
         if (!streamed && text(event.text)) receive(text(event.text));

@@ -1,0 +1,90 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { setUiLanguage } from "../../app/i18n/runtime.ts";
+import type { AiConfig } from "../../types/ai-config.ts";
+import { standInUser } from "../shared/stand-ins.ts";
+import { runGenerateScript, runQueryScript } from "./run-model-script.ts";
+import { createScriptPoll, resolveScriptUrl } from "./script-tools.ts";
+
+beforeAll(() => setUiLanguage("en-US"));
+afterAll(() => setUiLanguage("zh-CN"));
+
+const user = () => standInUser("scripts");
+const settings = (): AiConfig => ({ ...user().config({ name: "own", capability: "text" }), model: "own" });
+const run = (script: string, signal?: AbortSignal) => {
+  const { url } = user();
+  const config = { ...settings(), baseUrl: `${url}/`, apiKey: "scripts" };
+  return runGenerateScript({ capability: "text", script, config, prompt: "hi", signal });
+};
+
+test("a script knows its names, may take them itself, and asks with the channel's key", async () => {
+  expect(await run('const prompt = "a"; return [prompt, model, baseUrl, typeof taskId]')).toEqual([
+    "a",
+    "own",
+    user().url,
+    "undefined",
+  ]);
+  expect(await run('return (await http.get("models")).data.length // all')).toBeGreaterThan(2);
+  await run('const form = new FormData(); form.append("a", "1"); await http.post("/images/edits", form)');
+  await run('await request({ method: "post", url: baseUrl + "/v1/responses", data: {} })');
+  const requests = await user().requests();
+  expect(requests.map(({ path }) => path)).toEqual(["/v1/models", "/v1/images/edits"]);
+  expect(requests[1]).toMatchObject({
+    headers: { authorization: "Bearer scripts" },
+    body: [{ name: "a", value: "1" }],
+  });
+});
+
+test("failures keep their cause, and only those of a running script are wrapped", async () => {
+  await expect(run('throw Object.assign(new Error("x"), { code: "E7" })')).rejects.toMatchObject({
+    message: "Model request script failed: x",
+    code: "E7",
+  });
+  await expect(run("return (")).rejects.toBeInstanceOf(SyntaxError);
+  await expect(run('return http.get("/nothing")')).rejects.toMatchObject({ status: 404 });
+  const config = { ...settings(), credentialModes: { ...settings().credentialModes, text: "lumavane" as const } };
+  const managed = runGenerateScript({ capability: "text", script: "return 1", config });
+  await expect(managed).rejects.toThrow("managed_scripts_unsupported");
+});
+
+test("stopping ends waits and requests alike", async () => {
+  for (const script of ["await sleep(60000)", "await poll(() => 1, () => false)", 'return http.get("/models")']) {
+    const stop = new AbortController();
+    const running = run(script, stop.signal);
+    await new Promise((resolve) => setTimeout(resolve, script.includes("http") ? 0 : 50));
+    stop.abort();
+    await expect(running, script).rejects.toMatchObject({ name: expect.stringMatching(/AbortError|CanceledError/) });
+  }
+});
+
+test("polling ends with the first value that isn't nothing or false", async () => {
+  const poll = createScriptPoll();
+  const answers = [undefined, false, 0];
+  expect(
+    await poll(
+      () => answers.shift(),
+      (answer) => answer,
+      { intervalMs: 1 },
+    ),
+  ).toBe(0);
+  let asked = 0;
+  const late = poll(
+    () => (asked += 1),
+    () => null,
+    { timeoutMs: 0 },
+  );
+  await expect(late).rejects.toThrow("Plugin polling timed out");
+  expect(asked).toBe(1);
+});
+
+test("a query knows its task, and paths are joined to the channel's address", async () => {
+  const config = { ...settings(), baseUrl: "http://a/v1/" };
+  const script = "return [taskId, typeof prompt, typeof poll]";
+  expect(await runQueryScript({ capability: "video", script, config, taskId: "t" })).toEqual([
+    "t",
+    "undefined",
+    "undefined",
+  ]);
+  expect(resolveScriptUrl(config, "images")).toBe("http://a/v1/images");
+  expect(resolveScriptUrl({ ...config, baseUrl: "http://a" }, "/images")).toBe("http://a/v1/images");
+  expect(resolveScriptUrl(config, "HTTPS://b/c")).toBe("HTTPS://b/c");
+});
