@@ -1,5 +1,6 @@
 import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { type ReactNode, useEffect } from "react";
+import { SettingsDialog } from "../../pages/settings/settings-dialog.tsx";
 import { useTranslation } from "../i18n/runtime.ts";
 import { applyTheme } from "../theme/apply-theme.ts";
 import { useThemeStore } from "../theme/theme-store.ts";
@@ -17,13 +18,15 @@ export function RootProviders({ children }: { children: ReactNode }) {
   useEffect(() => applyTheme(theme), [theme]);
   useEffect(() => {
     document.documentElement.lang = language;
-    document.title = "";
+    // A blank that keeps the title bar empty: without a title it shows the page's address.
+    document.title = "\u200b";
     document.querySelector('meta[name="description"]')?.setAttribute("content", t("meta.description"));
   }, [language, t]);
   useRootEffects();
   return (
     <QueryClientProvider client={queryClient}>
       {children}
+      <SettingsDialog />
       <Questions />
       <Notices />
     </QueryClientProvider>
