@@ -1,0 +1,127 @@
+import type { ReactNode } from "react";
+import { useTranslation } from "../../../app/i18n/runtime.ts";
+import { DEFAULT_MODEL_PREFERENCES } from "../../../app/shared/settings-tables.ts";
+import { Button } from "../../../app/ui/button.tsx";
+import { notify } from "../../../app/ui/notify.tsx";
+import { OptionSelect } from "../../../app/ui/select.tsx";
+import { ModelPicker } from "../../../canvas/models/model-picker.tsx";
+import { useAiConfigStore, useLocalAiConfig } from "../../../generation/config/ai-config-store.ts";
+import { getCredentialMode } from "../../../generation/config/model-config.ts";
+import { useAiSourceStore } from "../../../generation/sources/ai-source-store.ts";
+import type { AiConfig, CredentialCapability, ModelRef } from "../../../types/ai-config.ts";
+
+/** As the kit's field, for controls that a label must not press. */
+const SettingsField = ({ label, hint, children }: { label: string; hint?: string; children: ReactNode }) => (
+  // biome-ignore lint/a11y/useSemanticElements: a fieldset brings a layout of its own
+  <div role="group" aria-label={label} className="flex min-w-0 flex-col gap-1.5">
+    <span className="font-medium text-[13px]">{label}</span>
+    {children}
+    {hint && <span className="text-muted-foreground text-xs leading-relaxed">{hint}</span>}
+  </div>
+);
+
+const useCanChoose = () => useAiSourceStore(({ status, applying }) => status === "ready" && !applying);
+
+/** Takes a capability back from a subscription before its own model is kept. */
+async function chooseOwnModel(
+  capability: CredentialCapability,
+  key: keyof AiConfig & `${string}Model`,
+  ref: ModelRef,
+  failed: string,
+) {
+  try {
+    const { preferences, select } = useAiSourceStore.getState();
+    if (preferences.selections[capability]) await select(capability, null);
+    useAiConfigStore.getState().updateConfig(key, ref);
+  } catch {
+    notify("error", failed);
+  }
+}
+
+/** Stands in place of a model that the product itself provides. */
+const ManagedNotice = () => {
+  const { t } = useTranslation();
+  return <p className="text-muted-foreground text-xs">{t("config.credentialMode.accountRequired")}</p>;
+};
+
+const AGENT_APIS = [
+  { value: "responses", label: "Responses API" },
+  { value: "chat_completions", label: "Chat Completions" },
+] as const;
+
+export function AgentModelField({ onManageProviders }: { onManageProviders: () => void }) {
+  const { t } = useTranslation();
+  const config = useLocalAiConfig();
+  const canChoose = useCanChoose();
+  const selection = useAiSourceStore((state) => state.preferences.selections.agent);
+  const managed = getCredentialMode(config, "agent") === "lumavane";
+  const source = t(selection?.source === "chatgpt" ? "aiSources.chatgpt" : "aiSources.platform");
+  const choose = (ref: ModelRef) => void chooseOwnModel("agent", "agentModel", ref, t("aiSources.preferencesFailed"));
+  return (
+    <div className="grid gap-4 sm:grid-cols-2">
+      <SettingsField label={t("config.preferences.agentModel")}>
+        {managed && !selection ? (
+          <ManagedNotice />
+        ) : (
+          <ModelPicker
+            config={config}
+            capability="text"
+            purpose="agent"
+            fullWidth
+            value={selection ? "managed-unavailable" : config.agentModel}
+            currentLabel={selection && `${source} · ${selection.modelId} (${t("aiSources.unavailable")})`}
+            disabled={!canChoose}
+            onChange={choose}
+            onMissingConfig={onManageProviders}
+          />
+        )}
+        {selection && (
+          <Button variant="link" size="sm" className="self-start px-0" onClick={() => choose(config.agentModel)}>
+            {t("aiSources.useByok")}
+          </Button>
+        )}
+      </SettingsField>
+      {!selection && !managed && (
+        <SettingsField label={t("config.preferences.agentApi")} hint={t("config.preferences.agentApiDescription")}>
+          <OptionSelect
+            value={config.agentApiMode}
+            options={AGENT_APIS}
+            onChange={(next) => useAiConfigStore.getState().updateConfig("agentApiMode", next)}
+            label={t("config.preferences.agentApi")}
+            className="w-full"
+          />
+        </SettingsField>
+      )}
+    </div>
+  );
+}
+
+export function DefaultModelFields({ onManageProviders }: { onManageProviders: () => void }) {
+  const { t } = useTranslation();
+  const config = useLocalAiConfig();
+  const canChoose = useCanChoose();
+  const selections = useAiSourceStore((state) => state.preferences.selections);
+  const taken = `${t("aiSources.platform")} · ${t("aiSources.unavailable")}`;
+  return (
+    <div className="grid gap-4 sm:grid-cols-2">
+      {DEFAULT_MODEL_PREFERENCES.map(({ capability, modelKey, labelKey }) => (
+        <SettingsField key={capability} label={t(labelKey)}>
+          {getCredentialMode(config, capability) === "lumavane" ? (
+            <ManagedNotice />
+          ) : (
+            <ModelPicker
+              config={config}
+              capability={capability}
+              fullWidth
+              value={config[modelKey]}
+              currentLabel={selections[capability] && taken}
+              disabled={!canChoose}
+              onChange={(ref) => void chooseOwnModel(capability, modelKey, ref, t("aiSources.preferencesFailed"))}
+              onMissingConfig={onManageProviders}
+            />
+          )}
+        </SettingsField>
+      ))}
+    </div>
+  );
+}

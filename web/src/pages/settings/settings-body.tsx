@@ -1,0 +1,98 @@
+import { type LucideIcon, Network, SlidersHorizontal } from "lucide-react";
+import { type ReactNode, useEffect, useState } from "react";
+import { useTranslation } from "../../app/i18n/runtime.ts";
+import { SETTINGS_TABS, type SettingsTab, tabLabel } from "../../app/shared/settings-tables.ts";
+import { Button } from "../../app/ui/button.tsx";
+import { InlineNotice } from "../../app/ui/inline-notice.tsx";
+import { notify } from "../../app/ui/notify.tsx";
+import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
+import { useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
+import { ChannelsTab } from "./channels/channels-tab.tsx";
+import { PreferencesTab } from "./preferences/preferences-tab.tsx";
+import { recoverInterruptedImport } from "./settings-file.ts";
+import { SettingsNavigation } from "./settings-navigation.tsx";
+
+type TabKey = SettingsTab["key"];
+export interface SettingsPanel {
+  icon: LucideIcon;
+  render: (open: (tab: TabKey) => void) => ReactNode;
+}
+/** What each tab shows; one without a panel isn't offered. */
+const PANELS: Partial<Record<TabKey, SettingsPanel>> = {
+  channels: { icon: Network, render: () => <ChannelsTab /> },
+  preferences: {
+    icon: SlidersHorizontal,
+    render: (open) => <PreferencesTab onManageProviders={() => open("channels")} />,
+  },
+};
+const OFFERED = SETTINGS_TABS.flatMap((tab) => {
+  const panel = PANELS[tab.key];
+  return panel ? { ...panel, tab } : [];
+});
+
+/** The content of the settings dialog; it starts afresh each time the dialog opens. */
+export default function SettingsBody() {
+  const { t } = useTranslation();
+  const wanted = useAiConfigStore((state) => state.configTab);
+  const [current, setCurrent] = useState<TabKey>(
+    () => OFFERED.find(({ tab }) => tab.key === wanted)?.tab.key ?? "channels",
+  );
+  const panel = OFFERED.find(({ tab }) => tab.key === current);
+
+  useEffect(() => {
+    // What fails here is shown by the notice below.
+    useAiSourceStore
+      .getState()
+      .hydrate()
+      .catch(() => {});
+  }, []);
+
+  return (
+    <div className="flex size-full flex-col">
+      <SourcesNotice />
+      <div className="flex min-h-0 flex-1 max-sm:flex-col">
+        <SettingsNavigation
+          items={OFFERED.map(({ tab, icon }) => ({ key: tab.key, icon, label: tabLabel(tab) }))}
+          current={current}
+          onChange={setCurrent}
+        />
+        <section className="flex min-h-0 min-w-0 flex-1 flex-col">
+          <header className="flex min-h-[57px] shrink-0 items-center border-border border-b px-6 pr-12">
+            <h2 className="font-semibold text-[15px]">{panel ? tabLabel(panel.tab) : t("config.title")}</h2>
+          </header>
+          <div key={current} className="min-h-0 flex-1 overflow-y-auto px-6 py-5">
+            {panel?.render(setCurrent)}
+          </div>
+        </section>
+      </div>
+    </div>
+  );
+}
+
+/** The choice of sources couldn't be read: until it can be, nothing is generated. */
+function SourcesNotice() {
+  const { t } = useTranslation();
+  const error = useAiSourceStore((state) => state.error);
+  if (!error) return null;
+  const run = (action: () => Promise<void>) => () => {
+    action().catch(() => notify("error", t("aiSources.preferencesFailed")));
+  };
+  return (
+    <InlineNotice
+      kind="error"
+      className="m-3 mr-12 shrink-0"
+      action={
+        <span className="flex flex-wrap gap-2">
+          <Button variant="outline" size="sm" onClick={run(() => useAiSourceStore.getState().retry())}>
+            {t("aiSources.retry")}
+          </Button>
+          <Button variant="outline" size="sm" onClick={run(recoverInterruptedImport)}>
+            {t("aiSources.recover")}
+          </Button>
+        </span>
+      }
+    >
+      {t("aiSources.preferencesFailed")}
+    </InlineNotice>
+  );
+}

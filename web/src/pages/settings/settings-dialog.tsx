@@ -1,0 +1,31 @@
+import { lazy, Suspense } from "react";
+import { useTranslation } from "../../app/i18n/runtime.ts";
+import { Dialog, DialogContent, DialogDescription, DialogTitle } from "../../app/ui/dialog.tsx";
+import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
+
+/** The panels and what they know of models are loaded with the first opening. */
+const SettingsBody = lazy(() => import("./settings-body.tsx"));
+
+/** The one dialog for the settings of the installation, opened from anywhere with `openConfigDialog`. */
+export function SettingsDialog() {
+  const { t } = useTranslation();
+  const open = useAiConfigStore((state) => state.isConfigOpen);
+  const setOpen = useAiConfigStore((state) => state.setConfigDialogOpen);
+  return (
+    <Dialog open={open} onOpenChange={setOpen}>
+      <DialogContent
+        className="block h-[min(640px,80vh)] w-[min(980px,calc(100vw-2rem))] overflow-hidden p-0 sm:max-w-none"
+        onOpenAutoFocus={(event) => {
+          event.preventDefault();
+          if (event.currentTarget instanceof HTMLElement) event.currentTarget.focus();
+        }}
+      >
+        <DialogTitle className="sr-only">{t("config.title")}</DialogTitle>
+        <DialogDescription className="sr-only">{t("config.modalDescription")}</DialogDescription>
+        <Suspense>
+          <SettingsBody />
+        </Suspense>
+      </DialogContent>
+    </Dialog>
+  );
+}

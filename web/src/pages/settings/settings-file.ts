@@ -1,0 +1,177 @@
+import { translate } from "../../app/i18n/runtime.ts";
+import { AI_CONFIG_STORAGE_KEY, useAiConfigStore } from "../../generation/config/ai-config-store.ts";
+import { isRecord } from "../../generation/config/channels.ts";
+import { DEFAULT_WEBDAV_CONFIG } from "../../generation/config/defaults.ts";
+import { normalizeAiConfig } from "../../generation/config/normalize.ts";
+import { NO_AI_SOURCES, parseAiSourcePreferences } from "../../generation/sources/ai-source-preferences.ts";
+import {
+  AI_IMPORT_BACKUP_KEY,
+  AI_SOURCE_PREFERENCES_KEY,
+  useAiSourceStore,
+  waitForAiSourceWrites,
+} from "../../generation/sources/ai-source-store.ts";
+import { randomId } from "../../lib/ids.ts";
+import { pageStore } from "../../lib/storage/page-database.ts";
+import type { WebdavConfig } from "../../types/ai-config.ts";
+
+const APP = "lumavane";
+const FILE_NAME = "lumavane-config.json";
+const stored = pageStore<unknown>("ai_preferences");
+
+const invalidFile = (cause?: unknown) => new Error(translate("config.invalidFile"), { cause });
+
+/** What an import replaces; kept until it is complete, so that one cut short can be taken back. */
+interface ImportBackupRecord {
+  version: 1;
+  id: string;
+  /** The stored text and value themselves, null where nothing was stored. */
+  configRaw: string | null;
+  sourceRaw: unknown;
+  config: unknown;
+  webdav: unknown;
+}
+
+function saveFile(name: string, text: string) {
+  const url = URL.createObjectURL(new Blob([text], { type: "application/json;charset=utf-8" }));
+  const link = document.createElement("a");
+  link.href = url;
+  link.download = name;
+  link.click();
+  // The download reads the address after the click has returned.
+  setTimeout(() => URL.revokeObjectURL(url), 60_000);
+}
+
+export async function exportSettingsFile(): Promise<void> {
+  await useAiSourceStore.getState().hydrate();
+  await waitForAiSourceWrites();
+  const { applying, error, preferences } = useAiSourceStore.getState();
+  if (applying || error) throw invalidFile();
+  const { config, webdav } = useAiConfigStore.getState();
+  const content = {
+    app: APP,
+    version: 2,
+    exportedAt: new Date().toISOString(),
+    config,
+    webdav,
+    aiSourcePreferences: parseAiSourcePreferences(preferences),
+  };
+  saveFile(FILE_NAME, JSON.stringify(content, null, 2));
+}
+
+function readWebdav(given: Record<string, unknown>): WebdavConfig {
+  const sound = Object.keys(DEFAULT_WEBDAV_CONFIG).every(
+    (key) => !Object.hasOwn(given, key) || typeof given[key] === "string",
+  );
+  if (!sound) throw invalidFile();
+  return { ...DEFAULT_WEBDAV_CONFIG, ...given };
+}
+
+function readPreferences(given: unknown) {
+  try {
+    return parseAiSourcePreferences(given);
+  } catch (error) {
+    throw invalidFile(error);
+  }
+}
+
+async function readSettingsFile(file: Blob) {
+  let content: unknown;
+  try {
+    content = JSON.parse(await file.text());
+  } catch (error) {
+    throw invalidFile(error);
+  }
+  const { app, version, config, webdav, aiSourcePreferences } = isRecord(content) ? content : {};
+  const known = app === APP && (version === 1 || version === 2);
+  if (!known || !isRecord(config) || !isRecord(webdav)) throw invalidFile();
+  return {
+    preferences: version === 1 ? NO_AI_SOURCES : readPreferences(aiSourcePreferences),
+    config: normalizeAiConfig(config),
+    webdav: readWebdav(webdav),
+  };
+}
+
+async function writeBackup(): Promise<ImportBackupRecord> {
+  const { config, webdav } = useAiConfigStore.getState();
+  const record: ImportBackupRecord = {
+    version: 1,
+    id: randomId(),
+    configRaw: localStorage.getItem(AI_CONFIG_STORAGE_KEY),
+    sourceRaw: (await stored.get(AI_SOURCE_PREFERENCES_KEY)) ?? null,
+    config,
+    webdav,
+  };
+  await stored.set(AI_IMPORT_BACKUP_KEY, record);
+  return record;
+}
+
+function readBackup(record: unknown) {
+  const { version, id, configRaw, sourceRaw, config, webdav } = isRecord(record) ? record : {};
+  const rawKnown = configRaw === null || typeof configRaw === "string";
+  if (version !== 1 || typeof id !== "string" || !rawKnown || !isRecord(config) || !isRecord(webdav)) {
+    throw invalidFile();
+  }
+  if (configRaw !== null) {
+    const envelope: unknown = JSON.parse(configRaw);
+    if (!isRecord(envelope) || !isRecord(envelope.state)) throw invalidFile();
+  }
+  return { configRaw, sourceRaw: sourceRaw ?? null, config, webdav };
+}
+
+export async function restoreImportBackup(record: unknown): Promise<void> {
+  const { configRaw, sourceRaw, config, webdav } = readBackup(record);
+  const preferences = sourceRaw === null ? NO_AI_SOURCES : parseAiSourcePreferences(sourceRaw);
+  await useAiSourceStore.getState().replace(preferences);
+  if (sourceRaw === null) await stored.remove(AI_SOURCE_PREFERENCES_KEY);
+  useAiConfigStore.setState({ config: normalizeAiConfig(config), webdav: readWebdav(webdav) });
+  // The store has just written its own text; what stood there before is put back letter by letter.
+  if (configRaw === null) localStorage.removeItem(AI_CONFIG_STORAGE_KEY);
+  else localStorage.setItem(AI_CONFIG_STORAGE_KEY, configRaw);
+  await stored.remove(AI_IMPORT_BACKUP_KEY);
+}
+
+const reportBroken = () => useAiSourceStore.setState({ status: "error", error: "ai_source_preferences_unavailable" });
+
+/** Runs while no choice of sources can be made. */
+async function whileApplying(action: () => Promise<void>): Promise<void> {
+  const { applying, setApplying } = useAiSourceStore.getState();
+  if (applying) throw invalidFile();
+  setApplying(true);
+  try {
+    await waitForAiSourceWrites();
+    await action();
+  } finally {
+    setApplying(false);
+  }
+}
+
+/** Replaces all settings by those of a file, or none of them. */
+export async function importSettingsFile(file: Blob): Promise<void> {
+  const { preferences, config, webdav } = await readSettingsFile(file);
+  await useAiSourceStore.getState().hydrate();
+  await whileApplying(async () => {
+    if ((await stored.get(AI_IMPORT_BACKUP_KEY)) !== undefined) throw invalidFile();
+    const backup = await writeBackup();
+    try {
+      await useAiSourceStore.getState().replace(preferences);
+      useAiConfigStore.setState({ config, webdav });
+      await stored.remove(AI_IMPORT_BACKUP_KEY);
+    } catch (error) {
+      await restoreImportBackup(backup).catch(reportBroken);
+      throw error;
+    }
+  });
+}
+
+/** Takes back an import that was cut short, by a crash for example. */
+export const recoverInterruptedImport = (): Promise<void> =>
+  whileApplying(async () => {
+    try {
+      const record = await stored.get(AI_IMPORT_BACKUP_KEY);
+      if (record === undefined) throw invalidFile();
+      await restoreImportBackup(record);
+    } catch (error) {
+      reportBroken();
+      throw error;
+    }
+  });
