@@ -2,57 +2,33 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { fileURLToPath } from "node:url";
 import type { Page } from "playwright";
-import { createServer, type ViteDevServer } from "vite";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { CanvasPatch } from "../../web/src/canvas/store/project-store.ts";
 import type { CanvasNode } from "../../web/src/types/canvas.ts";
 import { type KillableBrowser, startKillableBrowser } from "../support/killable-browser.ts";
+import { serveStorePage } from "../support/store-page.ts";
 
 /** How often the browser is killed; a long run sets more. */
 const KILLS = Number(process.env.KILLS ?? 5);
 
 let folder: string;
-let server: ViteDevServer;
+let site: Awaited<ReturnType<typeof serveStorePage>>;
 let browser: KillableBrowser;
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), "lumavane-kept-"));
-  server = await createServer({
-    configFile: false,
-    root: fileURLToPath(new URL("../../web", import.meta.url)),
-    cacheDir: join(folder, "vite"),
-    logLevel: "error",
-    server: { port: 0, host: "127.0.0.1", hmr: false, watch: null },
-    optimizeDeps: { noDiscovery: true, include: ["idb", "nanoid", "react", "zustand"] },
-  });
-  await server.listen();
+  site = await serveStorePage(folder);
 });
 afterAll(async () => {
   await browser?.kill();
-  await server.close();
+  await site.close();
   await rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
 });
 
-type ProjectStore = typeof import("../../web/src/canvas/store/project-store.ts").useProjectStore;
-declare global {
-  interface Window {
-    projectStore: ReturnType<ProjectStore["getState"]>;
-  }
-}
-const EMPTY_PAGE = `<!doctype html><script type="module">
-  import { useProjectStore } from "/src/canvas/store/project-store.ts";
-  Object.defineProperty(window, "projectStore", { get: useProjectStore.getState });
-</script>`;
-
-/** Opens a page where only the store runs, and waits for the stored projects. */
 async function open(): Promise<Page> {
   browser = await startKillableBrowser(join(folder, "profile"));
-  const { page } = browser;
-  await page.route("**/empty", (route) => route.fulfill({ contentType: "text/html", body: EMPTY_PAGE }));
-  await page.goto(`${server.resolvedUrls?.local[0]}empty`);
-  return page;
+  return site.open(browser.page);
 }
 
 const readStore = async (page: Page) => {
