@@ -5,7 +5,7 @@ import { createCanvasNode } from "../model/node-factory.ts";
 import { CanvasPersistenceTransactionError, type TransactionOptions } from "./node-transactions.ts";
 import { createProjectRecord } from "./project-records.ts";
 import { createProjectStore } from "./project-store.ts";
-import { CANVAS_STORE_KEY as MAIN, CANVAS_STORE_REPAIR_KEY as REPAIR } from "./read-stored.ts";
+import { CANVAS_STORE_KEY as MAIN, CANVAS_STORE_REPAIR_KEY as REPAIR } from "./storage-keys.ts";
 
 /** Texts that survive a restart. Each access can be made to fail, to wait, or to let something happen first. */
 class Disk implements KeyValueStore<string> {

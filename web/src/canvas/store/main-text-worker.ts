@@ -1,6 +1,6 @@
 import { appState } from "../../lib/storage/page-database.ts";
 import type { WriteRequest } from "./main-text.ts";
-import { CANVAS_STORE_KEY } from "./read-stored.ts";
+import { CANVAS_STORE_KEY } from "./storage-keys.ts";
 
 /** The texts of the projects as they were last written; only those that change are sent again. */
 const texts = new Map<number, string>();

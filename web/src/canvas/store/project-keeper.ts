@@ -1,9 +1,10 @@
 import type { KeyValueStore } from "../../lib/storage/database.ts";
 import type { Project } from "../../types/canvas.ts";
 import { joinProjects } from "./join-projects.ts";
-import { CANVAS_STORE_KEY, CANVAS_STORE_REPAIR_KEY, formatJournal, readStoredProjects } from "./read-stored.ts";
+import { formatJournal, readStoredProjects } from "./read-stored.ts";
 import { RepairEntry, writeRepairEntry } from "./repair-journal.ts";
 import { type StopContext, throwIfStopped } from "./run-context.ts";
+import { CANVAS_STORE_KEY, CANVAS_STORE_REPAIR_KEY } from "./storage-keys.ts";
 import { WriteQueue } from "./write-queue.ts";
 
 export type HydrationStatus = "pending" | "success" | "degraded" | "error";

@@ -4,7 +4,7 @@ import type { Project } from "../../types/canvas.ts";
 import { createCanvasNode } from "../model/node-factory.ts";
 import { formatEnvelope } from "./project-keeper.ts";
 import { useProjectStore } from "./project-store.ts";
-import { CANVAS_STORE_KEY } from "./read-stored.ts";
+import { CANVAS_STORE_KEY } from "./storage-keys.ts";
 
 const store = () => useProjectStore.getState();
 const stored = async () => (await appState.get(CANVAS_STORE_KEY)) ?? "";

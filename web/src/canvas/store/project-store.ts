@@ -21,8 +21,8 @@ import {
   normalizeCategory,
   type ProjectAppearance,
 } from "./project-records.ts";
-import { CANVAS_STORE_KEY } from "./read-stored.ts";
 import type { StopContext } from "./run-context.ts";
+import { CANVAS_STORE_KEY } from "./storage-keys.ts";
 import { isStoredProject, normalizeLegacyProjects, readForeignProject } from "./stored-projects.ts";
 
 export type CanvasPatch = Partial<

@@ -1,10 +1,8 @@
 import type { KeyValueStore } from "../../lib/storage/database.ts";
 import { unreadableKey } from "../../lib/storage/guarded-storage.ts";
 import type { Project } from "../../types/canvas.ts";
+import { CANVAS_STORE_KEY, CANVAS_STORE_REPAIR_KEY } from "./storage-keys.ts";
 import { isStoredProject, normalizeLegacyProjects } from "./stored-projects.ts";
-
-export const CANVAS_STORE_KEY = "lumavane:canvas_store";
-export const CANVAS_STORE_REPAIR_KEY = "lumavane:canvas_store:repair";
 
 const isRevision = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0;
 
