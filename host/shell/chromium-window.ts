@@ -50,6 +50,8 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
   let destroyed = false;
   /** Our own close() has asked already: the browser's question is answered with yes. */
   let closeAgreed = false;
+  /** Settles when the browser has taken the answer to its last question; before that it ignores a close. */
+  let answered: Promise<unknown> = Promise.resolve();
   /** The address that the host itself asked for: it needs no leave. */
   let loading = "";
 
@@ -126,7 +128,7 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
       if (type !== "beforeunload") return;
       const accept = leaving || closeAgreed || !isCancelled((cancel) => events.close.emit(cancel));
       if (!accept) lifecycle.closeRefused();
-      session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
+      answered = session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
     });
     // Without a gesture of the user the browser wouldn't ask; it counts from one load to the next.
     session.on("Page.domContentEventFired", () => {
@@ -191,7 +193,12 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
       if (destroyed) return;
       if (isCancelled((cancel) => events.close.emit(cancel))) return lifecycle.closeRefused();
       closeAgreed = true;
-      withWindow(({ session }) => session.send("Page.close"));
+      withWindow(async ({ session }) => {
+        await answered;
+        // The page runs again: what it began to write when it was asked gets its turn.
+        await session.send("Runtime.evaluate", { expression: "0", userGesture: true });
+        await session.send("Page.close");
+      });
     },
   };
   lifecycle.windows.add(window);

@@ -50,6 +50,10 @@ export async function takeInstanceLock(folder: string, argv: string[]): Promise<
   };
 }
 
+/** False when no instance runs for this data folder. */
+export const handOverToInstance = (folder: string, argv: string[]): Promise<boolean> =>
+  handOver(socketAddress(folder), argv);
+
 async function listen(server: Server, address: string): Promise<boolean> {
   const listening = once(server, "listening");
   server.listen(address);

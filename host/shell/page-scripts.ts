@@ -29,5 +29,5 @@ ${source}
   ];
 }
 
-/** Makes the browser ask before the page goes; the host answers, the user never sees that question. */
+/** Makes the browser ask before the page goes: the host answers, the user never sees that question. */
 const ASK_BEFORE_LEAVING = `addEventListener("beforeunload", (event) => event.preventDefault());`;

@@ -7,6 +7,7 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { type Browser, chromium, type Page } from "playwright";
+import type {} from "../../web/src/lib/desktop/types.ts";
 import { type Display, startDisplay } from "./display.ts";
 
 const PROGRAM = fileURLToPath(new URL("../../host/dist/program.js", import.meta.url));

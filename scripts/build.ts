@@ -1,0 +1,3 @@
+import { buildProgram } from "./program-build.ts";
+
+await buildProgram();

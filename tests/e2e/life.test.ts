@@ -1,0 +1,79 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { Program } from "../support/program.ts";
+
+let program: Program;
+beforeAll(async () => {
+  program = await Program.start();
+});
+afterAll(() => program.dispose());
+
+/** As the user does it with the window's own button. */
+const closeWindow = async () => (await program.page()).close({ runBeforeUnload: true });
+
+test("a second start ends at once and brings the first window back to the front", async () => {
+  const page = await program.page();
+  const browser = await page.context().browser()?.newBrowserCDPSession();
+  const session = await page.context().newCDPSession(page);
+  const { targetInfo } = await session.send("Target.getTargetInfo");
+  const find = async () => browser?.send("Browser.getWindowForTarget", { targetId: targetInfo.targetId });
+  const windowId = (await find())?.windowId ?? 0;
+  await browser?.send("Browser.setWindowBounds", { windowId, bounds: { windowState: "minimized" } });
+  expect((await find())?.bounds.windowState).toBe("minimized");
+
+  expect(await program.startAgain("--anything")).toBe(0);
+  await expect.poll(async () => (await find())?.bounds.windowState).toBe("normal");
+  expect(page.context().pages()).toHaveLength(1);
+});
+
+test("what the page writes as it closes is there at the next start", async () => {
+  const page = await program.page();
+  await page.evaluate(async () => {
+    localStorage.setItem("test:small", "kept");
+    const database = await new Promise<IDBDatabase>((resolve) => {
+      const opening = indexedDB.open("test");
+      opening.onupgradeneeded = () => opening.result.createObjectStore("records");
+      opening.onsuccess = () => resolve(opening.result);
+    });
+    addEventListener("beforeunload", () => {
+      database.transaction("records", "readwrite").objectStore("records").put(new Uint8Array(16_000_000), "large");
+    });
+  });
+  await closeWindow();
+  expect(await program.ended()).toBe(0);
+
+  const reopened = await program.restart();
+  const kept = await reopened.evaluate(async () => {
+    const database = await new Promise<IDBDatabase>((resolve) => {
+      const opening = indexedDB.open("test");
+      opening.onsuccess = () => resolve(opening.result);
+    });
+    const reading = database.transaction("records").objectStore("records").get("large");
+    await new Promise((resolve) => {
+      reading.onsuccess = resolve;
+    });
+    return [localStorage.getItem("test:small"), reading.result?.length];
+  });
+  expect(kept).toEqual(["kept", 16_000_000]);
+});
+
+test("running tasks: the window closes only when the user says so", async () => {
+  const page = await program.page();
+  await page.evaluate(() => window.lumavane?.tasks.setActiveCount(2));
+  await closeWindow();
+  const question = await program.dialog("生成任务仍在进行");
+  expect(await question.innerText("p")).toContain("2 个生成任务");
+  await question.getByRole("button", { name: "取消" }).click();
+  await expect.poll(() => page.context().pages().length).toBe(1);
+  expect(await page.evaluate(() => document.readyState)).toBe("complete");
+
+  await closeWindow();
+  await (await program.dialog("生成任务仍在进行")).getByRole("button", { name: "仍然退出" }).click();
+  expect(await program.ended()).toBe(0);
+});
+
+test("a killed program starts again at once", async () => {
+  await program.restart();
+  await program.kill();
+  const page = await program.restart();
+  expect(await page.evaluate(() => localStorage.getItem("test:small"))).toBe("kept");
+});

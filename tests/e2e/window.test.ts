@@ -1,0 +1,114 @@
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { Program } from "../support/program.ts";
+
+describe("the program's window", () => {
+  let program: Program;
+  beforeAll(async () => {
+    program = await Program.start();
+  });
+  afterAll(() => program.dispose());
+
+  test("shows the page on its own origin, in Chinese, dark, with a blank title", async () => {
+    const page = await program.page();
+    expect(page.url()).toBe("http://app.lumavane.localhost/");
+    const seen = await page.evaluate(() => ({
+      secure: isSecureContext,
+      language: document.documentElement.lang,
+      theme: document.documentElement.className,
+      title: document.title,
+      bridge: Object.isFrozen(window.lumavane),
+    }));
+    expect(seen).toEqual({ secure: true, language: "zh-CN", theme: "dark", title: "\u200b", bridge: true });
+  });
+
+  test("gives the bridge to the page alone, not to frames in it", async () => {
+    const page = await program.page();
+    const inFrame = await page.evaluate(async () => {
+      const frame = document.createElement("iframe");
+      const html = "<script>parent.postMessage(typeof window.lumavane, '*')</script>";
+      frame.src = URL.createObjectURL(new Blob([html], { type: "text/html" }));
+      const answer = new Promise((resolve) => addEventListener("message", ({ data }) => resolve(data), { once: true }));
+      document.body.append(frame);
+      const empty = document.body.appendChild(document.createElement("iframe"));
+      const inEmpty = typeof (empty.contentWindow as Window & typeof globalThis).lumavane;
+      return [
+        await Promise.race([answer, new Promise((resolve) => setTimeout(resolve, 1000, "script refused"))]),
+        inEmpty,
+      ];
+    });
+    expect(inFrame[0]).not.toBe("object");
+    expect(inFrame[1]).toBe("undefined");
+  });
+
+  test("stays on the page and opens no other window", async () => {
+    const page = await program.page();
+    const windows = page.context().pages().length;
+    await page.evaluate(() => {
+      (globalThis as { stays?: boolean }).stays = true;
+      window.open("https://example.invalid/");
+    });
+    for (const address of ["https://example.invalid/", "http://app.lumavane.localhost/favicon.svg", "about:blank"]) {
+      await page.evaluate((href) => {
+        location.href = href;
+      }, address);
+      await page.waitForTimeout(200);
+      await expect.poll(() => page.url()).toBe("http://app.lumavane.localhost/");
+    }
+    expect(page.context().pages()).toHaveLength(windows);
+    expect(await page.evaluate(() => typeof window.lumavane)).toBe("object");
+  });
+
+  test("refuses what a page could ask the browser for, except what the program needs", async () => {
+    const page = await program.page();
+    const states = await page.evaluate(async () => {
+      const names = ["camera", "microphone", "notifications", "geolocation", "clipboard-read", "persistent-storage"];
+      const query = async (name: string) => (await navigator.permissions.query({ name } as PermissionDescriptor)).state;
+      return Object.fromEntries(await Promise.all(names.map(async (name) => [name, await query(name)])));
+    });
+    expect(states).toEqual({
+      camera: "denied",
+      microphone: "denied",
+      notifications: "denied",
+      geolocation: "denied",
+      "clipboard-read": "denied",
+      "persistent-storage": "granted",
+    });
+    await page.locator("body").click({ position: { x: 700, y: 20 } });
+    const works = await page.evaluate(async () => {
+      await navigator.clipboard.writeText("copied");
+      await document.documentElement.requestFullscreen();
+      const full = document.fullscreenElement !== null;
+      await document.exitFullscreen();
+      return [full, await navigator.storage.persist()];
+    });
+    expect(works).toEqual([true, true]);
+  });
+
+  test("runs no script that isn't the program's own", async () => {
+    const page = await program.page();
+    const ran = await page.evaluate(async () => {
+      const own = (text: string) => URL.createObjectURL(new Blob([text], { type: "text/javascript" }));
+      const run = (script: Partial<HTMLScriptElement>) =>
+        new Promise((resolve) => {
+          const element = Object.assign(document.createElement("script"), script);
+          element.onload = element.onerror = resolve;
+          document.body.append(element);
+          if (script.textContent) resolve(null);
+        });
+      await run({ textContent: "globalThis.inline = true" });
+      // Plug-ins and users' model scripts are modules of this kind.
+      await run({
+        type: "module",
+        src: own("globalThis.plugin = true; new Function('globalThis.evaluated = true')()"),
+      });
+      const worker = new Worker(own("postMessage('worker')"));
+      const answer = await new Promise((resolve) => {
+        worker.onmessage = ({ data }) => resolve(data);
+        worker.onerror = () => resolve(null);
+      });
+      const global = globalThis as { inline?: boolean; plugin?: boolean; evaluated?: boolean };
+      return { inline: global.inline, evaluated: global.evaluated, plugin: global.plugin, answer };
+    });
+    expect(ran).toEqual({ inline: undefined, evaluated: undefined, plugin: true, answer: "worker" });
+  });
+});
