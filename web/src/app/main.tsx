@@ -3,7 +3,7 @@ import { createRoot } from "react-dom/client";
 import { RouterProvider } from "react-router/dom";
 import { registerBuiltinNodeTypes } from "../canvas/model/builtin-node-types.ts";
 import { initAnalytics, reportPageView } from "./entry/analytics.ts";
-import { takeDirectConnection } from "./entry/direct-import.tsx";
+import { directImport } from "./entry/direct-import.tsx";
 import { RootProviders } from "./entry/root-providers.tsx";
 import { createAppRouter } from "./routes.tsx";
 import "./styles.css";
@@ -12,7 +12,7 @@ const root = document.getElementById("root");
 if (!root) throw new Error("missing_root_element");
 
 // First of all: the address may carry a key that neither router nor analytics may see.
-takeDirectConnection();
+directImport.take();
 registerBuiltinNodeTypes();
 const appRouter = createAppRouter();
 initAnalytics();

@@ -1,4 +1,4 @@
-import { type ComponentType, lazy, Suspense, useEffect, useState } from "react";
+import { lazy, Suspense, useEffect, useState } from "react";
 import { createBrowserRouter, createHashRouter, Navigate, type RouteObject, useParams } from "react-router";
 import { findProjectById } from "../canvas/store/project-records.ts";
 import { useProjectStore } from "../canvas/store/project-store.ts";
@@ -11,11 +11,7 @@ import { NotFoundPage } from "./layout/not-found-page.tsx";
 import { HAS_DESKTOP_BRIDGE } from "./shared/bridge.ts";
 import { CanvasPagePlaceholder } from "./shared/canvas-page-placeholder.tsx";
 
-const CanvasPage = lazy(async () => {
-  const pages = import.meta.glob<{ CanvasPage: ComponentType }>("../canvas/page/canvas-page.tsx");
-  const load = pages["../canvas/page/canvas-page.tsx"];
-  return { default: load ? (await load()).CanvasPage : CanvasPagePlaceholder };
-});
+const CanvasPage = lazy(async () => ({ default: (await import("../canvas/page/canvas-page.tsx")).CanvasPage }));
 /** The gallery of controls; the condition keeps it out of the build. */
 const KitPage = import.meta.env.DEV
   ? lazy(async () => ({ default: (await import("./kit-page/kit-page.tsx")).KitPage }))

@@ -4,46 +4,50 @@ import { translate } from "../i18n/runtime.ts";
 import { confirm } from "../ui/confirm.tsx";
 import { notify } from "../ui/notify.tsx";
 
-export interface DirectConnection {
+interface DirectConnection {
   baseUrl: string;
   apiKey: string;
 }
 
 const PARAMETERS = ["baseUrl", "baseurl", "apiKey", "apikey"];
-let waiting: DirectConnection | null = null;
-let taken = false;
 
-/**
- * Takes the connection out of the page's address. Runs before anything that reads or reports addresses, because
- * the address may carry a key.
- */
-export function takeDirectConnection(): void {
-  const query = new URLSearchParams(location.search);
-  const read = (...names: string[]) => names.map((name) => query.get(name)).find(Boolean) ?? "";
-  const found = { baseUrl: read("baseUrl", "baseurl"), apiKey: read("apiKey", "apikey") };
-  if (!PARAMETERS.some((name) => query.has(name))) return;
-  for (const name of PARAMETERS) query.delete(name);
-  const rest = query.toString();
-  history.replaceState(history.state, "", `${location.pathname}${rest && `?${rest}`}${location.hash}`);
-  if (!taken && (found.baseUrl || found.apiKey)) waiting = found;
+/** The connection that a page's address may bring. It is asked about at most once in the page's life. */
+export function createDirectImport() {
+  let waiting: DirectConnection | null = null;
+  let asked = false;
+  return {
+    /**
+     * Takes the connection out of the address. Runs before anything that reads or reports addresses, because the
+     * address may carry a key.
+     */
+    take() {
+      const query = new URLSearchParams(location.search);
+      if (!PARAMETERS.some((name) => query.has(name))) return;
+      const read = (...names: string[]) => names.map((name) => query.get(name)).find(Boolean) ?? "";
+      const found = { baseUrl: read("baseUrl", "baseurl"), apiKey: read("apiKey", "apikey") };
+      for (const name of PARAMETERS) query.delete(name);
+      const rest = query.toString();
+      history.replaceState(history.state, "", `${location.pathname}${rest && `?${rest}`}${location.hash}`);
+      if (found.baseUrl || found.apiKey) waiting = found;
+    },
+    async ask() {
+      const connection = waiting;
+      if (!connection || asked) return;
+      // Before the question: development runs effects twice.
+      asked = true;
+      const confirmed = await confirm({
+        title: translate("directImport.title"),
+        description: <Description {...connection} />,
+        confirmText: translate("directImport.confirm"),
+      });
+      if (!confirmed) return;
+      applyDirectConnection(connection);
+      useAiConfigStore.getState().openConfigDialog(false);
+      notify("success", translate("config.importedDirectConfig"));
+    },
+  };
 }
-
-/** Asks whether to use the connection that the address brought; at most once in a page's life. */
-export async function importDirectConnection(): Promise<void> {
-  const connection = waiting;
-  if (!connection || taken) return;
-  taken = true;
-  waiting = null;
-  const confirmed = await confirm({
-    title: translate("directImport.title"),
-    description: <Description {...connection} />,
-    confirmText: translate("directImport.confirm"),
-  });
-  if (!confirmed) return;
-  applyDirectConnection(connection);
-  useAiConfigStore.getState().openConfigDialog(false);
-  notify("success", translate("config.importedDirectConfig"));
-}
+export const directImport = createDirectImport();
 
 function applyDirectConnection({ baseUrl, apiKey }: DirectConnection) {
   const { config, updateConfig } = useAiConfigStore.getState();

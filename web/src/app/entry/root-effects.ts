@@ -1,9 +1,15 @@
 import { useEffect } from "react";
-import { importDirectConnection } from "./direct-import.tsx";
+import { useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
+import { directImport } from "./direct-import.tsx";
 
 /** What belongs to the page as a whole and to no screen. */
 export function useRootEffects() {
   useEffect(() => {
-    void importDirectConnection();
+    // A failure is kept in the store, where the settings show it.
+    useAiSourceStore
+      .getState()
+      .hydrate()
+      .catch(() => undefined);
+    void directImport.ask();
   }, []);
 }

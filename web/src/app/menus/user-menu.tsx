@@ -75,7 +75,7 @@ export function UserMenu({ collapsed, onOpenChange }: SidebarMenuProps) {
             <AccountGuide account={account} />
           )}
           {snapshot && <AccountSummary snapshot={snapshot} stale={account.state === "stale"} />}
-          <Divider />
+          {(snapshot || account.state !== "loading") && <Divider />}
           <Entry onClick={run(() => openConfigDialog(false))}>
             <Settings aria-hidden />
             {t("sidebar.user.settings")}

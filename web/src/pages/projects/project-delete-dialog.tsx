@@ -3,6 +3,7 @@ import { useProjectListUiStore } from "../../app/shared/project-list-store.ts";
 import { Button } from "../../app/ui/button.tsx";
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogTitle } from "../../app/ui/dialog.tsx";
 import { useProjectStore } from "../../canvas/store/project-store.ts";
+import { useAssetLibraryStore } from "../../generation/library/asset-library-store.ts";
 
 /** Asks before the projects named in the shared list state are deleted. */
 export function ProjectDeleteDialog({ onDeleted }: { onDeleted?: (ids: readonly string[]) => void }) {
@@ -11,6 +12,7 @@ export function ProjectDeleteDialog({ onDeleted }: { onDeleted?: (ids: readonly 
   const close = () => setDeleteProjectIds([]);
   const remove = () => {
     useProjectStore.getState().deleteProjects(ids);
+    useAssetLibraryStore.getState().cleanupImages();
     onDeleted?.(ids);
     close();
   };

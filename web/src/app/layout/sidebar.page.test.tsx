@@ -1,0 +1,105 @@
+import { createMemoryRouter, RouterProvider } from "react-router";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { render } from "vitest-browser-react";
+import { HOME_PROJECT_ID } from "../../canvas/store/project-records.ts";
+import { useProjectStore } from "../../canvas/store/project-store.ts";
+import { setUiLanguage } from "../i18n/runtime.ts";
+import "../styles.css";
+import { Questions } from "../ui/confirm.tsx";
+import { AppSidebar } from "./app-sidebar.tsx";
+import { SIDEBAR_HOVER_OUT_MS } from "./use-sidebar-width.ts";
+
+const { createProject, createHomeCanvas, deleteProjects } = useProjectStore.getState();
+const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
+
+beforeEach(async () => {
+  setUiLanguage("en-US");
+  await page.viewport(1200, 800);
+  await expect.poll(() => useProjectStore.getState().hydrated).toBe(true);
+});
+afterEach(async () => {
+  deleteProjects(useProjectStore.getState().projects.map(({ id }) => id));
+  setUiLanguage("zh-CN");
+  await page.viewport(414, 896);
+});
+
+async function open(path: string) {
+  const element = (
+    <div style={{ height: 600 }}>
+      <AppSidebar />
+      <main>page</main>
+      <Questions />
+    </div>
+  );
+  const router = createMemoryRouter([{ path: "*", element }], { initialEntries: [path] });
+  const screen = await render(<RouterProvider router={router} />);
+  const bar = screen.getByRole("navigation");
+  return { screen, router, bar, path: () => router.state.location.pathname };
+}
+
+test("the bar widens under the pointer, stays wide for its open menu or when pinned, never in a narrow window", async () => {
+  const { screen, bar } = await open("/");
+  await expect.element(bar).toHaveAttribute("data-collapsed", "true");
+  await bar.hover();
+  await expect.element(bar).toHaveAttribute("data-collapsed", "false");
+  await screen.getByRole("button", { name: "Settings" }).click();
+  await screen.getByText("page").hover();
+  await wait(SIDEBAR_HOVER_OUT_MS + 50);
+  await expect.element(bar).toHaveAttribute("data-collapsed", "false");
+  await userEvent.keyboard("{Escape}");
+  await expect.element(bar).toHaveAttribute("data-collapsed", "true");
+
+  await bar.hover();
+  const pin = screen.getByRole("button", { name: "Collapse sidebar" });
+  await pin.click();
+  await screen.getByText("page").hover();
+  await wait(SIDEBAR_HOVER_OUT_MS + 50);
+  await expect.element(bar).toHaveAttribute("data-collapsed", "false");
+  await page.viewport(800, 800);
+  await expect.element(bar).toHaveAttribute("data-collapsed", "true");
+  await page.viewport(1200, 800);
+  await pin.click();
+  await expect.element(bar).toHaveAttribute("data-collapsed", "true");
+});
+
+test("a project row opens its canvases without leaving the page, and opens by itself for the canvas shown", async () => {
+  const { projectId, canvasId } = createProject("Posters");
+  const { screen, bar, router, path } = await open("/projects");
+  await bar.hover();
+  const row = screen.getByRole("button", { name: "Posters" });
+  await row.click();
+  await expect.element(row).toHaveAttribute("aria-expanded", "true");
+  expect(path()).toBe("/projects");
+  await row.click();
+  await expect.element(row).toHaveAttribute("aria-expanded", "false");
+  await router.navigate(`/canvas/${projectId}/${canvasId}`);
+  await expect.element(row).toHaveAttribute("aria-expanded", "true");
+  await row.hover();
+  await screen.getByRole("button", { name: "New canvas" }).click();
+  await expect.poll(path).not.toBe(`/canvas/${projectId}/${canvasId}`);
+  expect(useProjectStore.getState().projects[0]?.canvases).toHaveLength(2);
+});
+
+test("an uncategorised canvas moves to a project, and deleting the one that is shown leads home", async () => {
+  const { projectId } = createProject("Posters");
+  const made = createHomeCanvas();
+  const shown = made.ok ? made.canvasId : "";
+  const { screen, bar, path, router } = await open("/projects");
+  const choose = async (...names: string[]) => {
+    await bar.hover();
+    await screen.getByRole("link", { name: "Untitled canvas" }).hover();
+    await screen.getByRole("button", { name: "More actions" }).click();
+    for (const name of names) await screen.getByRole("menuitem", { name }).click();
+  };
+  await choose("Move to project", "Posters");
+  await expect.poll(path).toBe(`/canvas/${projectId}/${shown}`);
+
+  const next = createHomeCanvas();
+  await router.navigate(`/canvas/${HOME_PROJECT_ID}/${next.ok && next.canvasId}`);
+  await screen.getByRole("button", { name: "Posters" }).click();
+  await choose("Delete");
+  await screen.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
+  await expect.poll(path).toBe("/");
+  expect(useProjectStore.getState().findCanvas(shown)?.project.id).toBe(projectId);
+});
