@@ -1,5 +1,5 @@
 import { appState, pageStore } from "../../lib/storage/page-database.ts";
-import { CANVAS_STORE_KEY } from "../store/read-stored.ts";
+import { CANVAS_STORE_KEY } from "../store/storage-keys.ts";
 
 /** The library's list, as long as the page keeps it itself. */
 export const LIBRARY_STORE_KEY = "lumavane:asset_store";
