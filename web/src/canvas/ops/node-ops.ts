@@ -190,7 +190,8 @@ export const set3dCamera: OpHandler = (canvas, op) => {
 export const selectNodes: OpHandler = (canvas, op) => {
   if (!Array.isArray(op.ids)) return invalid("select_nodes 需要 ids 字段");
   if (op.ids.length === 0) return applied({ selectedNodeIds: [] });
-  const present = new Set(canvas.nodes.map(({ id }) => id));
-  const ids = [...new Set(textsIn(op.ids))].filter((id) => present.has(id));
+  const wanted = new Set(textsIn(op.ids));
+  const present = new Set(canvas.nodes.filter(({ id }) => wanted.has(id)).map(({ id }) => id));
+  const ids = [...wanted].filter((id) => present.has(id));
   return ids.length === 0 ? skipped("节点不存在") : applied({ selectedNodeIds: ids }, ids);
 };
