@@ -80,18 +80,18 @@ export class ProjectKeeper {
     if (found.projects) {
       const { projects } = found;
       const joined = joinProjects(projects, this.#store.get(), this.#shown);
-      this.#shown = projects;
+      // Needed only for another reading; kept longer it would hold on to every old node.
+      this.#shown = this.#readable ? [] : projects;
       if (this.#readable && !found.fromJournal) this.#kept = projects;
       this.#store.set(joined);
-      if (found.fromJournal && this.#readable) await this.#finishRecovery(found.revision);
+      if (found.fromJournal && this.#readable) await this.#finishRecovery(projects, found.revision);
     }
     this.#store.setStatus(found.status);
     if (!this.#readable) this.#retry();
   }
 
   /** Makes what the journal held the main text; failing that, a later write does it. */
-  async #finishRecovery(revision: number): Promise<void> {
-    const projects = this.#shown;
+  async #finishRecovery(projects: Project[], revision: number): Promise<void> {
     try {
       await this.#writeMain(projects, revision);
       await this.#disk.texts.remove(CANVAS_STORE_REPAIR_KEY);
