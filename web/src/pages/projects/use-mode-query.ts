@@ -1,13 +1,10 @@
-import { useEffect } from "react";
+import { useEffect, useRef } from "react";
 import { useLocation, useNavigate } from "react-router";
 import { translate } from "../../app/i18n/runtime.ts";
 import { HOME_PROJECT_ID } from "../../canvas/store/project-records.ts";
 import { useProjectStore } from "../../canvas/store/project-store.ts";
 
 const MODES = ["new", "recent", "choose"];
-
-/** The visit whose request was carried out: effects run twice in development, and the page may render again. */
-let handledVisit: string | null = null;
 
 /**
  * The address may ask for a new canvas or for the latest project. Answers whether that is being done, and the
@@ -21,10 +18,12 @@ export function useModeQuery(): { opening: boolean; carried: string } {
   const carried = MODES.includes(mode) ? search : "";
   const opening = hydrated && (mode === "new" || mode === "recent");
 
+  // Effects run twice in development, and the page may render again.
+  const handledVisit = useRef("");
   useEffect(() => {
     const visit = `${key}${search}`;
-    if (!opening || handledVisit === visit) return;
-    handledVisit = visit;
+    if (!opening || handledVisit.current === visit) return;
+    handledVisit.current = visit;
     const { projects, createProject } = useProjectStore.getState();
     const create = () => createProject(translate("canvas.defaultTitle", { count: projects.length + 1 }));
     if (mode === "new") {

@@ -1,0 +1,111 @@
+import { StrictMode } from "react";
+import { createMemoryRouter, RouterProvider } from "react-router";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { userEvent } from "vitest/browser";
+import { render } from "vitest-browser-react";
+import { setUiLanguage } from "../../app/i18n/runtime.ts";
+import "../../app/styles.css";
+import { findProjectById, HOME_PROJECT_ID } from "../../canvas/store/project-records.ts";
+import { useProjectStore } from "../../canvas/store/project-store.ts";
+import type { CanvasNode } from "../../types/canvas.ts";
+import { projectCardArtifacts } from "./card-artifacts.ts";
+import { ProjectPage } from "./project-page.tsx";
+import { ProjectsPage } from "./projects-page.tsx";
+
+const store = useProjectStore.getState;
+
+function ProjectRoute({ id }: { id: string }) {
+  const project = useProjectStore((state) => findProjectById(state.projects, id));
+  return project && <ProjectPage project={project} />;
+}
+
+async function open(address: string, projectId = "") {
+  const router = createMemoryRouter(
+    [
+      { path: "/projects", element: <ProjectsPage /> },
+      { path: "/projects/:projectId", element: projectId ? <ProjectRoute id={projectId} /> : <p>project</p> },
+      { path: "*", element: <p>elsewhere</p> },
+    ],
+    { initialEntries: [address] },
+  );
+  const screen = await render(<RouterProvider router={router} />, { wrapper: StrictMode });
+  return { screen, address: () => router.state.location.pathname + router.state.location.search };
+}
+
+beforeEach(async () => {
+  setUiLanguage("en-US");
+  await expect.poll(() => store().hydrated).toBe(true);
+});
+afterEach(() => {
+  store().deleteProjects(store().projects.map(({ id }) => id));
+  setUiLanguage("zh-CN");
+});
+
+test("the address may ask for a new canvas: one project is made, however often the page renders", async () => {
+  const { address } = await open("/projects?mode=new");
+  await expect.poll(address).toMatch(/^\/canvas\/.+\?mode=new$/);
+  expect(store().projects.map(({ title }) => title)).toEqual(["lumavane 1"]);
+});
+
+test("the latest project is never the hidden one; without any, one is made", async () => {
+  store().createHomeCanvas();
+  const first = await open("/projects?mode=recent");
+  await expect.poll(first.address).toMatch(/^\/projects\/.+\?mode=recent$/);
+  const [made] = store().projects;
+  expect(made?.id).not.toBe(HOME_PROJECT_ID);
+  store().deleteProjects([HOME_PROJECT_ID]);
+  store().createHomeCanvas();
+  const second = await open("/projects?mode=recent");
+  await expect.poll(second.address).toBe(`/projects/${made?.id}?mode=recent`);
+  expect(store().projects).toHaveLength(2);
+});
+
+test("a project is created with its name and look, and its canvas opens", async () => {
+  const { screen, address } = await open("/projects");
+  await screen.getByRole("button", { name: "New project" }).first().click();
+  await screen.getByRole("button", { name: "film" }).click();
+  await screen.getByRole("button", { name: "#ef4444" }).click();
+  await screen.getByRole("textbox").fill("  Summer  ");
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(address).toMatch(/^\/canvas\//);
+  expect(store().projects[0]).toMatchObject({ title: "Summer", icon: "film", color: "#ef4444" });
+});
+
+test("canvases are renamed and deleted, but the last one stays; a deleted project leads to the list", async () => {
+  const { projectId } = store().createProject("Posters");
+  const { screen, address } = await open(`/projects/${projectId}`, projectId);
+  const remove = screen.getByRole("button", { name: "Delete", exact: true });
+  await expect.element(remove).toBeDisabled();
+  store().createCanvas(projectId, "Draft");
+  await screen.getByRole("button", { name: "Edit" }).first().click();
+  await screen.getByRole("textbox", { name: "New canvas name" }).last().fill("   ");
+  await userEvent.keyboard("{Enter}");
+  await expect.element(screen.getByText("Untitled canvas")).toBeInTheDocument();
+  await remove.first().click();
+  await expect.element(remove).toBeDisabled();
+
+  await screen.getByRole("button", { name: "More project actions" }).click();
+  await screen.getByRole("menuitem", { name: "Delete project" }).click();
+  await screen.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
+  await expect.poll(address).toBe("/projects");
+  expect(store().projects).toEqual([]);
+});
+
+test("a card shows the two newest pictures, the newest last", () => {
+  const { projectId, canvasId } = store().createProject("Posters");
+  const image = (id: string, metadata: CanvasNode["metadata"]): CanvasNode => ({
+    ...{ id, type: "image", title: id, position: { x: 0, y: 0 }, width: 1, height: 1 },
+    metadata,
+  });
+  store().updateCanvasNodes(projectId, canvasId, () => [
+    image("a", { content: "a.png" }),
+    image("b", { storageKey: "image:b" }),
+    image("empty", {}),
+    image("c", { content: "c.png" }),
+  ]);
+  const project = findProjectById(store().projects, projectId);
+  expect(project && projectCardArtifacts(project).map(({ title, assetRef }) => [title, assetRef])).toEqual([
+    ["b", { backend: "indexeddb", storageKey: "image:b" }],
+    ["c", undefined],
+  ]);
+});
