@@ -3,8 +3,11 @@ import { Navigate, useParams } from "react-router";
 import { CanvasPagePlaceholder } from "../../app/shared/canvas-page-placeholder.tsx";
 import { NodeFrame } from "../nodes/node-frame.tsx";
 import { useProjectStore } from "../store/project-store.ts";
+import { EmptyCanvasHint, ReferenceBanner } from "../surface/canvas-notices.tsx";
 import { CanvasSurface } from "../surface/canvas-surface.tsx";
-import { CanvasContext } from "./canvas-context.ts";
+import { Minimap } from "../surface/minimap.tsx";
+import { TopControls } from "../surface/top-controls.tsx";
+import { CanvasContext, useCanvasState } from "./canvas-context.ts";
 import { type CanvasSession, openSession } from "./canvas-session.ts";
 import { importFilesAt } from "./interaction/import-files.ts";
 import { listenToKeys } from "./interaction/shortcuts.ts";
@@ -36,10 +39,15 @@ function StoredCanvas({ projectId, canvasId }: { projectId: string; canvasId: st
 
 function CanvasSection({ session }: { session: CanvasSession }) {
   const { canvas } = session;
+  const minimapOpen = useCanvasState((state) => state.minimapOpen);
   useLayoutEffect(() => listenToKeys(canvas), [canvas]);
   return (
     <section className="relative size-full overflow-hidden">
       <CanvasSurface Frame={NodeFrame} onDropFiles={(files, at) => void importFilesAt(canvas, files, at)} />
+      <EmptyCanvasHint />
+      <ReferenceBanner />
+      <TopControls />
+      {minimapOpen && <Minimap />}
     </section>
   );
 }

@@ -18,17 +18,16 @@ export const OWN_INPUT = [
   "[role=listbox]",
   "[data-radix-popper-content-wrapper]",
 ].join();
-const EDITABLE = "input,textarea,select,[contenteditable]:not([contenteditable=false])";
 /** The height of a player's own controls along its lower edge. */
 const PLAYER_CONTROLS = 56;
 
 /**
- * A press that is cancelled leaves the focus in a text field, and the next Delete would edit its text instead of
- * deleting what was just selected.
+ * A press that is cancelled leaves the focus where it was: the next Delete would edit a text instead of deleting what
+ * was just selected, and Space would press a button.
  */
-function leaveTextField(target: Element) {
-  const { activeElement } = target.ownerDocument;
-  if (activeElement instanceof HTMLElement && activeElement.matches(EDITABLE) && !activeElement.contains(target)) {
+function takeFocusFrom(target: Element) {
+  const { activeElement, body } = target.ownerDocument;
+  if (activeElement instanceof HTMLElement && activeElement !== body && !activeElement.contains(target)) {
     activeElement.blur();
   }
 }
@@ -111,6 +110,6 @@ export function pressSurface(canvas: OpenCanvas, event: PointerEvent<HTMLElement
     connectionId: target.closest("[data-connection-id]")?.getAttribute("data-connection-id") ?? null,
   });
   if (!gesture) return;
-  leaveTextField(target);
+  takeFocusFrom(target);
   followPointer(event.nativeEvent, gesture);
 }

@@ -1,0 +1,81 @@
+import { clampCanvasImageCount } from "../../../app/shared/format.ts";
+import { useAiConfigStore } from "../../../generation/config/ai-config-store.ts";
+import { randomId } from "../../../lib/ids.ts";
+import type { AiConfig } from "../../../types/ai-config.ts";
+import type { CanvasNode, Connection, NodeMetadata, Point, Size } from "../../../types/canvas.ts";
+import { type ConnectionHandle, resolveConnectionDirection } from "../../graph/connections.ts";
+import { createCanvasNode } from "../../model/node-factory.ts";
+import { getNodeTypeDefinition } from "../../model/node-registry.ts";
+import { isBuiltinNodeType } from "../../model/node-types.ts";
+import { nodeFeatures } from "../../nodes/features.ts";
+import { closeConnectionMenu, warnOfConfigConnection } from "../interaction/connection-drag.ts";
+import { selectOnly } from "../interaction/selection.ts";
+import type { OpenCanvas } from "../open-canvas.ts";
+
+/** How far a result stands from the node that it came from. */
+export const RESULT_GAP = 96;
+
+export const imageSettings = (config: AiConfig): NodeMetadata => ({
+  model: config.imageModel || config.model,
+  size: config.size,
+  count: Number(clampCanvasImageCount(config.canvasImageCount || config.count)),
+});
+
+/** A node as the user's settings want it, its middle on the point. */
+export function newNode(type: string, centre: Point): CanvasNode {
+  const { config } = useAiConfigStore.getState();
+  return createCanvasNode(type, centre, {
+    ...(type === "config" && imageSettings(config)),
+    ...nodeFeatures().newNodeSettings?.(config, type),
+  });
+}
+
+function opensPanel(type: string): boolean {
+  const definition = getNodeTypeDefinition(type);
+  if (definition?.hidePanel) return false;
+  if (definition?.Panel && definition.autoOpenPanel) return true;
+  return (
+    Boolean(definition?.useBuiltinPanel) || (isBuiltinNodeType(type) && !["text", "audio", "group"].includes(type))
+  );
+}
+
+export function addNode({ document, camera }: OpenCanvas, type: string, at: Point = camera.centre()): CanvasNode {
+  const node = newNode(type, at);
+  document.edit(({ nodes }) => ({ nodes: [...nodes, node] }));
+  selectOnly(document, [node.id], opensPanel(type) ? node.id : null);
+  return node;
+}
+
+/** Adds the node at the end of a connection that was dropped on empty canvas. */
+export function addConnectedNode({ document }: OpenCanvas, type: string, at: Point, handle: ConnectionHandle): void {
+  const node = newNode(type, at);
+  const { nodes, connections } = document.getState();
+  const added = [...nodes, node];
+  const direction = resolveConnectionDirection(handle.nodeId, node.id, added, handle.handleType);
+  if (!direction) {
+    warnOfConfigConnection();
+    return;
+  }
+  document.edit({ nodes: added, connections: [...connections, { id: randomId(), ...direction }] });
+  selectOnly(document, [node.id], type === "text" || type === "audio" ? null : node.id);
+  closeConnectionMenu(document);
+}
+
+export const connect = (from: Pick<CanvasNode, "id">, to: Pick<CanvasNode, "id">): Connection => ({
+  id: randomId(),
+  fromNodeId: from.id,
+  toNodeId: to.id,
+});
+
+/** The middle of a node of that size that stands right of another one, on the same height. */
+export const centreBeside = ({ position, width, height }: CanvasNode, size: Pick<Size, "width">): Point => ({
+  x: position.x + width + RESULT_GAP + size.width / 2,
+  y: position.y + height / 2,
+});
+
+/** Adds results with their connections; the last node is selected with its panel open. */
+export function addResults({ document }: OpenCanvas, nodes: readonly CanvasNode[], lines: readonly Connection[]): void {
+  document.edit((state) => ({ nodes: [...state.nodes, ...nodes], connections: [...state.connections, ...lines] }));
+  const last = nodes.at(-1);
+  if (last) selectOnly(document, [last.id], last.id);
+}

@@ -1,0 +1,62 @@
+import type { MessageKey } from "../../../app/i18n/runtime.ts";
+import { translate } from "../../../app/i18n/runtime.ts";
+import { notify } from "../../../app/ui/notify.tsx";
+import { nodeId } from "../../../lib/ids.ts";
+import type { CanvasNode, Point, Size } from "../../../types/canvas.ts";
+import { resolveCanvasAssetUrl, storeCanvasImage } from "../../media/project-assets.ts";
+import { buildImageMetadata } from "../../model/node-metadata.ts";
+import { fitSizeInBox } from "../../model/node-size.ts";
+import { rectsOverlap } from "../../ops/node-placement.ts";
+import { nodeRect } from "../../surface/node-extent.ts";
+import { assetTarget } from "../interaction/asset-target.ts";
+import { MEDIA_NODE_MAX_HEIGHT, MEDIA_NODE_MAX_WIDTH } from "../interaction/import-files.ts";
+import type { OpenCanvas } from "../open-canvas.ts";
+import { addResults, connect, RESULT_GAP } from "./add-node.ts";
+import { captureVideoFrame, type FrameChoice } from "./video-frame.ts";
+
+const GAP_BELOW = 24;
+const TITLES: Record<FrameChoice, MessageKey> = {
+  first: "canvas.videoFrames.firstTitle",
+  last: "canvas.videoFrames.lastTitle",
+  current: "canvas.videoFrames.currentTitle",
+};
+
+/** Right of the film, below whatever stands there already. */
+export function frameSpot(film: CanvasNode, size: Size, nodes: readonly CanvasNode[]): Point {
+  const x = film.position.x + film.width + RESULT_GAP;
+  let y = film.position.y + (film.height - size.height) / 2;
+  while (nodes.some((node) => rectsOverlap({ x, y, ...size }, nodeRect(node)))) y += size.height + GAP_BELOW;
+  return { x, y };
+}
+
+const playerOf = (canvas: OpenCanvas, id: string) =>
+  canvas.frames.element(id)?.querySelector<HTMLVideoElement>("video[data-canvas-video]");
+
+async function captureInto(canvas: OpenCanvas, film: CanvasNode, which: FrameChoice): Promise<void> {
+  const player = playerOf(canvas, film.id);
+  if (film.type !== "video" || !film.metadata.content || !player) throw new Error("no film to capture from");
+  const url = await resolveCanvasAssetUrl(film.metadata.assetRef, film.metadata.content);
+  const frame = await captureVideoFrame(url, which, player.currentTime);
+  const stored = await storeCanvasImage(frame, assetTarget(canvas, { type: "derived", nodeId: film.id }));
+  const size = fitSizeInBox(stored.width ?? 0, stored.height ?? 0, MEDIA_NODE_MAX_WIDTH, MEDIA_NODE_MAX_HEIGHT);
+  const node: CanvasNode = {
+    id: nodeId("image"),
+    type: "image",
+    title: translate(TITLES[which], { name: film.title || translate("assets.kinds.video") }),
+    ...size,
+    position: frameSpot(canvas.document.node(film.id) ?? film, size, canvas.document.getState().nodes),
+    metadata: buildImageMetadata(stored),
+  };
+  addResults(canvas, [node], [connect(film, node)]);
+}
+
+/** Adds a picture node with one frame of the film. */
+export async function captureFrameNode(canvas: OpenCanvas, film: CanvasNode, which: FrameChoice): Promise<void> {
+  try {
+    await captureInto(canvas, film, which);
+    notify("success", translate("canvas.videoFrames.captured"));
+  } catch (error) {
+    console.error("[canvas] frame capture failed:", error);
+    notify("error", translate("canvas.videoFrames.failed"));
+  }
+}

@@ -1,0 +1,16 @@
+const MEDIA_FILES = "image/*,video/*,audio/mpeg,audio/wav,audio/x-wav,.mp3,.wav";
+
+/** Opens the system's file chooser; nothing chosen gives an empty list. */
+export function chooseFiles(): Promise<File[]> {
+  const input = document.createElement("input");
+  input.type = "file";
+  input.multiple = true;
+  input.accept = MEDIA_FILES;
+  input.hidden = true;
+  document.body.append(input);
+  return new Promise<File[]>((resolve) => {
+    input.addEventListener("change", () => resolve([...(input.files ?? [])]));
+    input.addEventListener("cancel", () => resolve([]));
+    input.click();
+  }).finally(() => input.remove());
+}

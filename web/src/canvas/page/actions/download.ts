@@ -1,0 +1,45 @@
+import { translate } from "../../../app/i18n/runtime.ts";
+import { notify } from "../../../app/ui/notify.tsx";
+import { nodeMediaBlob } from "../../../generation/library/library-assets.ts";
+import type { CanvasNode, ImageItem } from "../../../types/canvas.ts";
+
+/** From a data URL or a type. */
+export const imageExtensionOf = (text: string | undefined): string =>
+  /image\/([a-z0-9]+)/i.exec(text ?? "")?.[1] ?? "png";
+export const audioExtensionOf = (mimeType: string | undefined): string =>
+  ["wav", "opus", "aac", "flac", "pcm"].find((format) => mimeType?.includes(format)) ?? "mp3";
+
+type Medium = Pick<ImageItem, "assetRef" | "storageKey" | "mimeType"> & { content?: string };
+
+const extensionOf = (type: string, { content, mimeType }: Medium): string => {
+  if (type === "video") return "mp4";
+  if (type === "audio") return audioExtensionOf(mimeType);
+  return imageExtensionOf(content?.startsWith("data:") ? content : mimeType);
+};
+
+/** Browsers keep a file's name only for addresses of the page itself, so the bytes are read first. */
+async function save(medium: Medium, name: string): Promise<void> {
+  const blob = await nodeMediaBlob(medium);
+  const url = blob ? URL.createObjectURL(blob) : medium.content;
+  if (!url || (!blob && url.startsWith("blob:"))) {
+    notify("error", translate("canvas.fileNode.unavailable"));
+    return;
+  }
+  const link = document.createElement("a");
+  link.href = url;
+  link.download = name;
+  link.click();
+  // The download reads the address after the click has returned.
+  if (blob) setTimeout(() => URL.revokeObjectURL(url), 60_000);
+}
+
+export async function downloadNode({ id, type, metadata }: CanvasNode): Promise<void> {
+  if (!metadata.content || !["image", "video", "audio"].includes(type)) return;
+  const medium = { ...metadata, mimeType: metadata.mimeType ?? "" };
+  await save(medium, `canvas-${type}-${id}.${extensionOf(type, medium)}`);
+}
+
+export async function downloadItem({ id, metadata }: CanvasNode, itemId: string): Promise<void> {
+  const item = metadata.images?.find((one) => one.id === itemId);
+  if (item?.content) await save(item, `canvas-image-${id}-${itemId}.${extensionOf("image", item)}`);
+}

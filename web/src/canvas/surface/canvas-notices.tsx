@@ -1,0 +1,37 @@
+import { Plus } from "lucide-react";
+import { useTranslation } from "../../app/i18n/runtime.ts";
+import { Button } from "../../app/ui/button.tsx";
+import { useCanvas, useCanvasState } from "../page/canvas-context.ts";
+import { finishReferenceSelection } from "../page/interaction/reference-selection.ts";
+
+/** Says how to begin, for as long as the canvas is empty. */
+export function EmptyCanvasHint() {
+  const { t } = useTranslation();
+  const isShown = useCanvasState((state) => state.nodes.length === 0 && !state.createMenuPosition);
+  if (!isShown) return null;
+  return (
+    <div className="pointer-events-none absolute inset-0 flex flex-col items-center justify-center gap-1.5 text-center">
+      <span className="mb-2 flex size-14 items-center justify-center rounded-2xl border border-border-strong border-dashed text-muted-foreground">
+        <Plus className="size-5" aria-hidden />
+      </span>
+      <p className="font-medium text-sm">{t("canvas.emptyCanvasHint")}</p>
+      <p className="max-w-80 text-muted-foreground text-xs leading-relaxed">{t("canvas.emptyCanvasHintSub")}</p>
+    </div>
+  );
+}
+
+/** While a node chooses its references: says so, and ends it. */
+export function ReferenceBanner() {
+  const { t } = useTranslation();
+  const { document } = useCanvas();
+  const isChoosing = useCanvasState((state) => state.referenceTargetId !== null);
+  if (!isChoosing) return null;
+  return (
+    <Button
+      className="absolute top-4 left-1/2 z-20 -translate-x-1/2 shadow-menu"
+      onClick={() => finishReferenceSelection(document)}
+    >
+      {t("canvas.references.selectingHint")}
+    </Button>
+  );
+}

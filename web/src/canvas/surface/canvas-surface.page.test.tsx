@@ -1,0 +1,174 @@
+import { memo, StrictMode } from "react";
+import { afterEach, expect, test } from "vitest";
+import { page } from "vitest/browser";
+import { render } from "vitest-browser-react";
+import type { CanvasNode, Connection } from "../../types/canvas.ts";
+import { CanvasContext, useCanvas, useNode, useNodeView } from "../page/canvas-context.ts";
+import { createCanvasDocument } from "../page/canvas-document.ts";
+import { type OpenCanvas, openCanvas } from "../page/open-canvas.ts";
+import { CanvasSurface } from "./canvas-surface.tsx";
+
+const renders: string[] = [];
+const Frame = memo(function Frame({ nodeId }: { nodeId: string }) {
+  const { gestures } = useCanvas();
+  useNode(nodeId);
+  useNodeView(nodeId);
+  renders.push(nodeId);
+  return (
+    <>
+      <button type="button" onPointerDown={(event) => gestures.connect(event, nodeId, "source")} data-handle={nodeId} />
+      <input data-testid={`text-${nodeId}`} onPointerDown={(event) => event.stopPropagation()} />
+    </>
+  );
+});
+
+const node = (id: string, x: number, y = 0, type = "text"): CanvasNode => ({
+  id,
+  type,
+  title: id,
+  position: { x, y },
+  width: 300,
+  height: 200,
+  metadata: {},
+});
+const frame = () => new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
+
+let open: OpenCanvas | null = null;
+afterEach(() => {
+  open?.dispose();
+  renders.length = 0;
+});
+
+async function show(nodes: CanvasNode[], connections: Connection[] = [], viewport = { x: 0, y: 0, k: 1 }) {
+  const content = { ...createCanvasDocument().getState(), nodes, connections };
+  const canvas = openCanvas({ projectId: "p", canvasId: "c", content, viewport });
+  open = canvas;
+  await page.viewport(800, 600);
+  await render(
+    <StrictMode>
+      <CanvasContext value={canvas}>
+        <div style={{ position: "fixed", inset: "0 auto auto 0", width: 800, height: 600 }}>
+          <CanvasSurface Frame={Frame} onDropFiles={() => undefined} />
+        </div>
+      </CanvasContext>
+    </StrictMode>,
+  );
+  await frame();
+  renders.length = 0;
+  const send = (
+    type: string,
+    x: number,
+    y: number,
+    more: PointerEventInit = {},
+    target = document.elementFromPoint(x, y),
+  ) =>
+    target?.dispatchEvent(
+      new PointerEvent(type, { bubbles: true, cancelable: true, clientX: x, clientY: y, pointerId: 1, ...more }),
+    );
+  return {
+    canvas,
+    state: canvas.document.getState,
+    async drag(x: number, y: number, dx: number, dy: number, more: PointerEventInit = {}) {
+      const target = document.elementFromPoint(x, y);
+      send("pointerdown", x, y, { buttons: 1, ...more }, target);
+      send("pointermove", x + dx, y + dy, { buttons: 1, ...more }, target);
+      await frame();
+      send("pointerup", x + dx, y + dy, more, target);
+      await frame();
+    },
+    async wheel(x: number, y: number, ...events: WheelEventInit[]) {
+      for (const event of events) {
+        const wheel = new WheelEvent("wheel", { bubbles: true, cancelable: true, clientX: x, clientY: y, ...event });
+        document.elementFromPoint(x, y)?.dispatchEvent(wheel);
+      }
+      await frame();
+    },
+    handle: (id: string) => {
+      const { x, y } = document.querySelector(`[data-handle=${id}]`)?.getBoundingClientRect() ?? { x: 0, y: 0 };
+      return [x + 2, y + 2] as const;
+    },
+  };
+}
+
+test("the pan tool moves the view from any place, and a click selects without opening the panel", async () => {
+  const board = await show([node("a", 100, 100)]);
+  await board.drag(250, 250, 4, 0);
+  expect(board.canvas.camera.get()).toEqual({ x: 4, y: 0, k: 1 });
+  expect(board.state().selectedNodeIds.size).toBe(0);
+  await board.drag(250, 250, 3, 0);
+  expect([...board.state().selectedNodeIds]).toEqual(["a"]);
+  expect(board.state().dialogNodeId).toBeNull();
+  await board.drag(700, 500, 0, 0);
+  expect(board.state().selectedNodeIds.size).toBe(0);
+});
+
+test("the select tool opens the panel with a click, and moves all selected nodes as one step", async () => {
+  const board = await show([node("a", 100, 100), node("b", 450, 100), node("c", 100, 350)]);
+  board.canvas.document.set({ tool: "select" });
+  await board.drag(250, 250, 2, 0);
+  expect(board.state().dialogNodeId).toBe("a");
+  await board.drag(500, 250, 0, 0, { shiftKey: true });
+  renders.length = 0;
+  await board.drag(250, 250, 30, 40);
+  expect(board.state().nodes.map(({ position }) => position)).toEqual([
+    { x: 130, y: 140 },
+    { x: 480, y: 140 },
+    { x: 100, y: 350 },
+  ]);
+  expect(renders).not.toContain("c");
+  board.canvas.history.undo();
+  expect(board.canvas.document.node("a")?.position).toEqual({ x: 100, y: 100 });
+  expect(board.canvas.document.node("b")?.position).toEqual({ x: 450, y: 100 });
+});
+
+test("a box selects what it touches, and a press on the canvas takes the focus out of a text", async () => {
+  const board = await show([node("a", 100, 100), node("b", 450, 100)]);
+  board.canvas.document.set({ tool: "select" });
+  document.querySelector<HTMLElement>("[data-testid=text-a]")?.focus();
+  await board.drag(600, 400, -180, -150);
+  expect([...board.state().selectedNodeIds]).toEqual(["b"]);
+  expect(board.state().boxSelection).toBeNull();
+  expect(document.activeElement).toBe(document.body);
+});
+
+test("wheel steps of one frame add up, and Ctrl zooms about the pointer within the bounds", async () => {
+  const board = await show([node("a", 100, 100)]);
+  await board.wheel(400, 300, { deltaY: 10 }, { deltaY: 10, deltaX: 5 });
+  expect(board.canvas.camera.get()).toEqual({ x: -5, y: -20, k: 1 });
+  const under = board.canvas.camera.toWorld({ x: 400, y: 300 });
+  await board.wheel(400, 300, { deltaY: -100, ctrlKey: true });
+  expect(board.canvas.camera.get().k).toBeCloseTo(1.8);
+  expect(board.canvas.camera.toWorld({ x: 400, y: 300 }).x).toBeCloseTo(under.x);
+  await board.wheel(400, 300, { deltaY: -9000, ctrlKey: true });
+  expect(board.canvas.camera.get().k).toBe(5);
+  await board.wheel(400, 300, { deltaY: 9000, ctrlKey: true });
+  expect(board.canvas.camera.get().k).toBe(0.05);
+});
+
+test("a connection is drawn onto a node once, and dropped on the bare canvas it asks what to make", async () => {
+  const board = await show([node("a", 50, 100), node("conf", 450, 100, "config"), node("conf2", 450, 350, "config")]);
+  for (let i = 0; i < 2; i++) await board.drag(...board.handle("a"), 500, 50);
+  expect(board.state().connections).toMatchObject([{ fromNodeId: "a", toNodeId: "conf" }]);
+  await board.drag(...board.handle("conf"), 50, 280);
+  expect(board.state().connections).toHaveLength(1);
+  expect(board.state().connecting).toBeNull();
+  await board.drag(...board.handle("a"), 100, 400);
+  expect(board.state().connectionMenu).toMatchObject({ handle: { nodeId: "a", handleType: "source" } });
+});
+
+test("a large board mounts what is near, draws nothing again while it moves, and keeps lines from afar", async () => {
+  const nodes = Array.from({ length: 5000 }, (_, i) => node(`n${i}`, (i % 70) * 400, Math.floor(i / 70) * 300));
+  const board = await show(nodes, [{ id: "far", fromNodeId: "n0", toNodeId: "n60" }]);
+  const mounted = () => document.querySelectorAll("[data-node-id]").length;
+  expect(mounted()).toBeLessThan(20);
+  const still = [...document.querySelectorAll<HTMLElement>("[data-node-id]")].map(({ dataset }) => dataset.nodeId);
+  await board.wheel(400, 300, { deltaX: 150 });
+  expect(renders.filter((id) => still.includes(id))).toEqual([]);
+  await board.wheel(400, 300, { deltaX: 8000 });
+  expect(document.querySelector("[data-connection-id=far]")).not.toBeNull();
+  expect(document.querySelector("[data-node-id=n0]")).toBeNull();
+
+  await board.wheel(400, 300, { deltaY: 9000, ctrlKey: true });
+  expect(mounted()).toBeGreaterThan(900);
+  expect(document.querySelectorAll(".canvas-frames > [data-node-id]").length).toBeLessThanOrEqual(1);
+});

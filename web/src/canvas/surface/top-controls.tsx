@@ -1,0 +1,26 @@
+import type { ReactNode } from "react";
+import { useTranslation } from "../../app/i18n/runtime.ts";
+import { cn } from "../../app/ui/cn.ts";
+import { ViewportControls } from "./viewport-controls.tsx";
+
+const IS_MAC = () => window.lumavane?.platform === "darwin";
+
+/** The bar at the top right of the canvas. It makes room for the resources panel. */
+export function TopControls({ children }: { children?: ReactNode }) {
+  const { t } = useTranslation();
+  return (
+    <div
+      role="toolbar"
+      aria-label={t("canvas.topControls")}
+      data-canvas-no-zoom
+      data-scope="canvas"
+      className={cn(
+        "absolute top-3 right-[calc(12px+var(--resources-width,0px))] z-10 flex items-center gap-0.5 rounded-xl border border-(--canvas-border) bg-(--canvas-surface) p-1 shadow-menu transition-[right] duration-(--duration-slow)",
+        IS_MAC() && "mt-1",
+      )}
+    >
+      <ViewportControls />
+      {children}
+    </div>
+  );
+}
