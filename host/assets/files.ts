@@ -50,14 +50,18 @@ function rememberDigest(path: string, stamp: string, digest: FileDigest): void {
 
 /** The digest of a regular file, or undefined when there is none at the path. */
 export async function digestIfThere(path: string): Promise<FileDigest | undefined> {
-  const stats = await statIfThere(path);
-  if (!stats?.isFile()) return undefined;
-  const known = written.get(path);
-  if (known?.stamp === stampOf(stats)) return known.digest;
-  return digestFile(path).catch((error) => {
-    if (isMissingError(error)) return undefined;
-    throw error;
-  });
+  for (let before = await statIfThere(path); before?.isFile(); ) {
+    const stamp = stampOf(before);
+    const known = written.get(path);
+    if (known?.stamp === stamp) return known.digest;
+    const digest = await digestFile(path).catch((error) => {
+      if (!isMissingError(error)) throw error;
+    });
+    before = await statIfThere(path);
+    // Otherwise it was written to while it was read.
+    if (digest && before && stampOf(before) === stamp) return digest;
+  }
+  return undefined;
 }
 
 const temporaryPath = (target: string): string => `${target}.${randomUUID()}.tmp`;

@@ -70,7 +70,7 @@ test("a new file is told once, an edit from outside as a new revision, a removal
   const { store, folder } = await open();
   const events: LibraryAssetChange[] = [];
   await store.watch((event) => events.push(event));
-  const quiet = () => new Promise((resolve) => setTimeout(resolve, 150));
+  const quiet = () => new Promise((resolve) => setTimeout(resolve, 300));
   const { record, ref } = await store.write(note);
   await quiet();
   expect(events.splice(0)).toEqual([{ type: "changed", record }]);

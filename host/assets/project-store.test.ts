@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
@@ -151,7 +151,7 @@ test("edits from outside become one new revision, deletions and returns are told
   await store.watch("p", workspacePath, (event) => events.push(event));
   const { record, ref } = await write(workspacePath);
   const path = join(workspacePath, ref.relativePath);
-  const quiet = () => new Promise((resolve) => setTimeout(resolve, 150));
+  const quiet = () => new Promise((resolve) => setTimeout(resolve, 300));
   const told = async (expected: object) => {
     await vi.waitFor(() => expect(events).toEqual([expected]));
     await quiet();
@@ -160,15 +160,15 @@ test("edits from outside become one new revision, deletions and returns are told
   await quiet();
   expect(events).toEqual([]);
 
-  const edited = join(workspacePath, "edited");
-  await writeFile(edited, "edited");
-  await rename(edited, path);
-  await told({ type: "changed", record: expect.objectContaining({ assetId: ref.assetId, revision: 2, bytes: 6 }) });
+  // Other programs write in place, and piece by piece.
+  const edited = new Uint8Array(20_000_000);
+  await writeFile(path, edited);
+  await told({ type: "changed", record: expect.objectContaining({ assetId: ref.assetId, revision: 2, bytes: 2e7 }) });
   expect((await manifestOf(workspacePath)).assets[0]).toMatchObject({ revision: 2, createdAt: record.createdAt });
 
   await rm(path);
   await told({ type: "missing", ref: { ...ref, revision: 2 } });
-  await writeFile(path, "edited");
+  await writeFile(path, edited);
   await told({ type: "changed", record: expect.objectContaining({ revision: 2 }) });
 });
 

@@ -12,10 +12,12 @@ interface Place {
  */
 export class WorkspaceQueues {
   #queues = new SerialQueues();
+  /** Looking up a folder takes time; whoever comes first must still be first in the queue. */
+  #arrivals = new SerialQueues();
   #places = new Map<string, Place>();
 
   async run<T>(workspacePath: string, task: (workspace: string) => Promise<T>): Promise<T> {
-    const place = await this.#locate(workspacePath);
+    const place = await this.#arrivals.run(workspacePath, () => this.#locate(workspacePath));
     for (;;) {
       const { path } = place;
       // The folder may have moved while this waited; then the turn is given back and taken in the new one.
