@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { translate } from "../../app/i18n/runtime.ts";
+import type { LumavaneBridge } from "../../lib/desktop/types.ts";
 import { appState, pageStore } from "../../lib/storage/page-database.ts";
 import {
   cleanupUnusedImages,
@@ -14,7 +15,7 @@ import {
   uploadRemoteImage,
 } from "./image-store.ts";
 import { KeyedBlobStore } from "./keyed-blob-store.ts";
-import { uploadMedia, uploadRemoteMedia } from "./media-store.ts";
+import { downloadRemoteMedia, uploadMedia, uploadRemoteMedia } from "./media-store.ts";
 
 const images = pageStore<Blob>("image_files");
 let picture: Blob;
@@ -60,6 +61,39 @@ test("a picture that shows but can't be downloaded stays at its address, except 
   request.mockResolvedValue(new Response("no", { status: 404 }));
   await expect(uploadImage(address)).rejects.toMatchObject({ name: "ImageResponseError" });
   await expect(uploadMedia(address)).rejects.toThrow("(404)");
+});
+
+test("media of the allowed storage are downloaded through the host, which is told when the task stops", async () => {
+  const settings = globalThis as { __RUNTIME_CONFIG__?: object };
+  const before = settings.__RUNTIME_CONFIG__;
+  settings.__RUNTIME_CONFIG__ = { REMOTE_MEDIA_ORIGIN: "https://media.test" };
+  const headers = { "Content-Type": "video/mp4" };
+  const reply = { status: 200, headers, bytes: new TextEncoder().encode("film") };
+  const request = vi.fn(async (): Promise<object> => reply);
+  const abortFetch = vi.fn(async () => {});
+  window.lumavane = { agent: { fetch: request, abortFetch } } as unknown as LumavaneBridge;
+  const direct = vi.spyOn(window, "fetch").mockImplementation(async () => new Response("direct"));
+  const { signal } = new AbortController();
+  const download = async (url: string) => (await downloadRemoteMedia(url, signal)).text();
+
+  expect(await downloadRemoteMedia("https://media.test/a", signal)).toMatchObject({ size: 4, type: "video/mp4" });
+  expect(request).toHaveBeenCalledWith(expect.objectContaining({ url: "https://media.test/a", responseType: "bytes" }));
+  for (const url of ["https://user@media.test/a", "https://media.test.evil/a"])
+    expect(await download(url)).toBe("direct");
+  expect(direct).toHaveBeenCalledTimes(2);
+  request.mockResolvedValueOnce({ ...reply, status: 403 });
+  await expect(download("https://media.test/a")).rejects.toThrow("Failed to download remote media (403)");
+  request.mockResolvedValueOnce({ error: "secret details" });
+  await expect(download("https://media.test/a")).rejects.toThrow(/^Failed to download remote media$/);
+
+  request.mockReturnValueOnce(new Promise(() => {}));
+  const stop = new AbortController();
+  const stopped = downloadRemoteMedia("https://media.test/a", stop.signal);
+  stop.abort(new Error("replaced"));
+  await expect(stopped).rejects.toThrow("replaced");
+  expect(abortFetch).toHaveBeenCalledTimes(1);
+  settings.__RUNTIME_CONFIG__ = before;
+  delete window.lumavane;
 });
 
 test("a stopped task leaves nothing behind, at whichever step it is stopped", async () => {

@@ -53,10 +53,13 @@ async function downloadThroughHost(
   signal: AbortSignal,
 ): Promise<Blob> {
   const id = crypto.randomUUID();
-  const stop = () => void abortFetch(id).catch(() => undefined);
-  signal.addEventListener("abort", stop, { once: true });
+  const over = new AbortController();
   const stopped = new Promise<never>((_, reject) => {
-    signal.addEventListener("abort", () => reject(signal.reason), { once: true });
+    const stop = () => {
+      void abortFetch(id).catch(() => undefined);
+      reject(signal.reason);
+    };
+    signal.addEventListener("abort", stop, { signal: over.signal });
   });
   try {
     const reply = await Promise.race([request({ id, url, method: "GET", responseType: "bytes" }), stopped]);
@@ -69,7 +72,7 @@ async function downloadThroughHost(
     if (error instanceof StatusError) throw error;
     throw stopReason({ signal }) ?? new Error(DOWNLOAD_FAILED, { cause: error });
   } finally {
-    signal.removeEventListener("abort", stop);
+    over.abort();
   }
 }
 
