@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { Outlet } from "react-router";
+import { SettingsDialog } from "../../pages/settings/settings-dialog.tsx";
 import { useAccountStore } from "../account-store.ts";
 import { AppSidebar } from "./app-sidebar.tsx";
 
@@ -16,6 +17,7 @@ export function AppLayout() {
       <main className="relative isolate min-w-0 flex-1 overflow-auto">
         <Outlet />
       </main>
+      <SettingsDialog />
     </div>
   );
 }

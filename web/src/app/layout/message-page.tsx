@@ -19,7 +19,7 @@ export const MessagePage = ({
       </span>
     )}
     <h1 className="font-semibold text-2xl tracking-tight">{title}</h1>
-    <p className="mb-2 max-w-96 text-muted-foreground text-sm leading-relaxed">{description}</p>
+    <p className="mb-2 max-w-96 text-balance text-muted-foreground text-sm leading-relaxed">{description}</p>
     {children}
   </main>
 );

@@ -17,7 +17,9 @@ export const EmptyState = ({ icon: Icon, title, description, action, className }
   >
     <Icon className="size-10 text-muted-foreground opacity-60" strokeWidth={1.25} aria-hidden />
     {title && <div className="font-medium text-foreground text-sm">{title}</div>}
-    {description && <div className="max-w-80 text-muted-foreground text-xs leading-relaxed">{description}</div>}
+    {description && (
+      <div className="max-w-80 text-balance text-muted-foreground text-xs leading-relaxed">{description}</div>
+    )}
     {action}
   </div>
 );

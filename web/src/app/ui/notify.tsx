@@ -44,11 +44,12 @@ export const Notices = () => (
     visibleToasts={4}
     // Modal dialogs switch the pointer off for the rest of the body.
     className="pointer-events-auto"
+    style={{ fontFamily: "inherit" }}
     toastOptions={{
       unstyled: true,
       classNames: {
         toast:
-          "group flex w-fit max-w-[min(32rem,calc(100vw-2rem))] items-start gap-2 rounded-xl border border-border bg-popover px-3.5 py-2.5 text-[13px] text-popover-foreground leading-5 shadow-overlay pointer-events-auto",
+          "group inset-x-0 mx-auto flex w-fit max-w-[min(32rem,calc(100vw-2rem))] items-start gap-2 rounded-xl border border-border bg-popover px-3.5 py-2.5 text-[13px] text-popover-foreground leading-5 shadow-overlay pointer-events-auto",
         icon: "mt-0.5 shrink-0",
         title: "whitespace-pre-wrap break-words",
         closeButton: "order-last -mr-1 ml-1 rounded-md p-0.5 text-muted-foreground hover:bg-accent",

@@ -9,15 +9,18 @@ export function Tooltip({
   side = "top",
   children,
   className,
+  delay = 400,
 }: {
   text: ReactNode;
   side?: ComponentProps<typeof Primitive.Content>["side"];
   children: ReactNode;
   className?: string;
+  /** Milliseconds before it shows. */
+  delay?: number;
 }) {
   if (!text) return children;
   return (
-    <Primitive.Provider delayDuration={400}>
+    <Primitive.Provider delayDuration={delay}>
       <Primitive.Root>
         <Primitive.Trigger asChild>{children}</Primitive.Trigger>
         <Primitive.Portal>
