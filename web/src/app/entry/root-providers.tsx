@@ -1,6 +1,5 @@
 import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { type ReactNode, useEffect } from "react";
-import { SettingsDialog } from "../../pages/settings/settings-dialog.tsx";
 import { useTranslation } from "../i18n/runtime.ts";
 import { applyTheme } from "../theme/apply-theme.ts";
 import { useThemeStore } from "../theme/theme-store.ts";
@@ -26,7 +25,6 @@ export function RootProviders({ children }: { children: ReactNode }) {
   return (
     <QueryClientProvider client={queryClient}>
       {children}
-      <SettingsDialog />
       <Questions />
       <Notices />
     </QueryClientProvider>

@@ -2,6 +2,9 @@ import { useEffect } from "react";
 import { Outlet } from "react-router";
 import { SettingsDialog } from "../../pages/settings/settings-dialog.tsx";
 import { useAccountStore } from "../account-store.ts";
+import { ForceUpdateModal } from "../release/force-update-modal.tsx";
+import { ReleaseNotesModal } from "../release/release-notes-modal.tsx";
+import { useReleaseStore } from "../release/release-store.ts";
 import { AppSidebar } from "./app-sidebar.tsx";
 
 /** The frame round every page but the not-found page. */
@@ -9,6 +12,7 @@ export function AppLayout() {
   useEffect(() => {
     const { initialize, dispose } = useAccountStore.getState();
     void initialize();
+    void useReleaseStore.getState().initialize();
     return dispose;
   }, []);
   return (
@@ -18,6 +22,8 @@ export function AppLayout() {
         <Outlet />
       </main>
       <SettingsDialog />
+      <ForceUpdateModal />
+      <ReleaseNotesModal />
     </div>
   );
 }
