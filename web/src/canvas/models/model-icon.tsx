@@ -49,16 +49,19 @@ const MODEL_ICON_PATTERNS: readonly (readonly [icon: string, ...parts: string[]]
   [ollama, "ollama"],
 ];
 
-/** The sign of a model's maker, in the colour of the text around it. */
+/** A sign in the colour of the text around it. */
+export const BrandIcon = ({ icon, className }: { icon: string; className?: string }) => (
+  <span
+    aria-hidden
+    className={cn("inline-block size-4 shrink-0 bg-current", className)}
+    style={{ mask: `url("${icon}") center / contain no-repeat` }}
+  />
+);
+
+/** The sign of a model's maker. */
 export function ModelIcon({ model, className }: { model: ModelRef; className?: string }) {
   const name = getModelName(model).toLowerCase();
   const icon = MODEL_ICON_PATTERNS.find(([, ...parts]) => parts.some((part) => name.includes(part)))?.[0];
   if (!icon) return <Box className={cn("size-4 shrink-0", className)} strokeWidth={1.75} aria-hidden />;
-  return (
-    <span
-      aria-hidden
-      className={cn("inline-block size-4 shrink-0 bg-current", className)}
-      style={{ mask: `url("${icon}") center / contain no-repeat` }}
-    />
-  );
+  return <BrandIcon icon={icon} className={className} />;
 }

@@ -1,8 +1,10 @@
-import { type LucideIcon, Network, SlidersHorizontal } from "lucide-react";
+import { type LucideIcon, Network, SlidersHorizontal, X } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import { useTranslation } from "../../app/i18n/runtime.ts";
 import { SETTINGS_TABS, type SettingsTab, tabLabel } from "../../app/shared/settings-tables.ts";
 import { Button } from "../../app/ui/button.tsx";
+import { DialogClose } from "../../app/ui/dialog.tsx";
+import { IconButton } from "../../app/ui/icon-button.tsx";
 import { InlineNotice } from "../../app/ui/inline-notice.tsx";
 import { notify } from "../../app/ui/notify.tsx";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
@@ -57,8 +59,11 @@ export default function SettingsBody() {
           onChange={setCurrent}
         />
         <section className="flex min-h-0 min-w-0 flex-1 flex-col">
-          <header className="flex min-h-[57px] shrink-0 items-center border-border border-b px-6 pr-12">
+          <header className="flex min-h-[57px] shrink-0 items-center justify-between border-border border-b pr-4 pl-6">
             <h2 className="font-semibold text-[15px]">{panel ? tabLabel(panel.tab) : t("config.title")}</h2>
+            <DialogClose asChild>
+              <IconButton icon={X} label={t("common.close")} className="text-muted-foreground" />
+            </DialogClose>
           </header>
           <div key={current} className="min-h-0 flex-1 overflow-y-auto px-6 py-5">
             {panel?.render(setCurrent)}
@@ -80,7 +85,7 @@ function SourcesNotice() {
   return (
     <InlineNotice
       kind="error"
-      className="m-3 mr-12 shrink-0"
+      className="m-3 shrink-0"
       action={
         <span className="flex flex-wrap gap-2">
           <Button variant="outline" size="sm" onClick={run(() => useAiSourceStore.getState().retry())}>

@@ -14,6 +14,7 @@ export function SettingsDialog() {
   return (
     <Dialog open={open} onOpenChange={setOpen}>
       <DialogContent
+        showCloseButton={false}
         className="block h-[min(640px,80vh)] w-[min(980px,calc(100vw-2rem))] overflow-hidden p-0 sm:max-w-none"
         onOpenAutoFocus={(event) => {
           event.preventDefault();

@@ -12,7 +12,6 @@ import {
 } from "../../../app/ui/dropdown-menu.tsx";
 import { IconButton } from "../../../app/ui/icon-button.tsx";
 import { notify } from "../../../app/ui/notify.tsx";
-import { ModelIcon } from "../../../canvas/models/model-icon.tsx";
 import { useAiConfigStore } from "../../../generation/config/ai-config-store.ts";
 import { CHANNEL_PRESETS } from "../../../generation/config/channel-presets.ts";
 import { normalizeChannel } from "../../../generation/config/channels.ts";
@@ -20,6 +19,7 @@ import { isAutodlChannel } from "../../../generation/config/model-routes.ts";
 import type { Channel, ProviderId } from "../../../types/ai-config.ts";
 import { applyChannelList } from "./apply-channel-list.ts";
 import { ChannelEditorDrawer } from "./channel-editor-drawer.tsx";
+import { ProviderIcon } from "./provider-icon.tsx";
 
 const OFFERED: readonly Exclude<ProviderId, "custom">[] = [
   "minimax-cn",
@@ -91,7 +91,7 @@ export function ChannelsTab() {
           <DropdownMenuContent align="end" className="w-56">
             {OFFERED.map((provider) => (
               <DropdownMenuItem key={provider} onSelect={() => setEditedId(addChannel(provider))}>
-                <ModelIcon model={provider} />
+                <ProviderIcon provider={provider} />
                 {t(CHANNEL_PRESETS[provider].nameKey)}
               </DropdownMenuItem>
             ))}
@@ -127,7 +127,7 @@ function ChannelRow({ channel, onEdit }: { channel: Channel; onEdit: () => void 
   ];
   return (
     <li className="flex items-center gap-3 rounded-xl border border-border bg-card px-4 py-3">
-      <ModelIcon model={channel.provider} className="size-5 text-muted-foreground" />
+      <ProviderIcon provider={channel.provider} className="size-5 text-muted-foreground" />
       <div className="min-w-0 flex-1">
         <div className="truncate font-medium text-sm">{channel.name || t("config.channels.unnamed")}</div>
         <div className="truncate text-muted-foreground text-xs">{facts.join(" · ")}</div>

@@ -2,6 +2,7 @@ import { Plus, Search } from "lucide-react";
 import { useState } from "react";
 import { type MessageKey, useTranslation } from "../../../app/i18n/runtime.ts";
 import { Button } from "../../../app/ui/button.tsx";
+import { cn } from "../../../app/ui/cn.ts";
 import { Dialog, DialogContent, DialogTitle } from "../../../app/ui/dialog.tsx";
 import { InlineNotice } from "../../../app/ui/inline-notice.tsx";
 import { Input } from "../../../app/ui/input.tsx";
@@ -46,7 +47,7 @@ function Selection({ channel, selectedNames, onConfirm, onClose }: Omit<Props, "
   };
   return (
     <>
-      <header className="flex items-baseline gap-3 px-5 pt-4 pb-3">
+      <header className="flex items-baseline gap-3 px-5 pt-2.5 pb-3">
         <DialogTitle className="pr-0">{t("config.modelSelect.title")}</DialogTitle>
         <span className="text-muted-foreground text-xs tabular-nums">
           {t("config.modelSelect.selected", { selected: ticked.size, total })}
@@ -93,7 +94,7 @@ function Controls({ selection }: { selection: ModelSelection }) {
   const categories = FAL_CATALOG_CATEGORIES.map((value) => ({ value, label: t(`fal.catalog.categories.${value}`) }));
   return (
     <div className="flex flex-wrap gap-2">
-      <div className="flex min-w-64 flex-1 gap-2">
+      <div className={cn("flex min-w-56 flex-1 gap-2", hasCatalog && "basis-full")}>
         <Input
           type="search"
           value={search}
@@ -120,7 +121,7 @@ function Controls({ selection }: { selection: ModelSelection }) {
         )}
       </div>
       {!isAutodl && (
-        <div className="flex min-w-64 flex-1 gap-2">
+        <div className="flex min-w-80 flex-2 gap-2">
           <Input
             value={typed}
             onChange={(event) => setTyped(event.target.value)}
