@@ -1,57 +1,108 @@
-import { memo } from "react";
-import { useCanvas, useNode, useNodeView } from "../page/canvas-context.ts";
+import { type MouseEvent, memo, useCallback, useState } from "react";
+import { useTranslation } from "../../app/i18n/runtime.ts";
+import type { CanvasNode } from "../../types/canvas.ts";
+import { getNodeTypeDefinition, useNodeTypeRegistryVersion } from "../model/node-registry.ts";
+import { useCanvas, useCanvasState, useNode, useNodeView } from "../page/canvas-context.ts";
+import type { OpenCanvas } from "../page/open-canvas.ts";
+import { batchCount } from "../surface/node-extent.ts";
+import type { NodeView, ReferenceSelectionState } from "./contract.ts";
+import { useNodeFeature } from "./features.ts";
+import { ImageInfoLabel } from "./frame/image-info-label.tsx";
+import { ConnectionHandles, ResizeHandles } from "./frame/node-handles.tsx";
+import { NodeTitle } from "./frame/node-title.tsx";
+import { NodeBody } from "./node-body.tsx";
+import { createNodeContext } from "./node-context.ts";
+import "./nodes.css";
 
-/** What a node looks like. */
+const hasMedia = ({ type, metadata }: CanvasNode) =>
+  (type === "image" || type === "video" || type === "audio") && Boolean(metadata.content);
+
+/** How the frame looks, as attributes that the style sheet reads. */
+function lookOf(node: CanvasNode, view: NodeView) {
+  const isBare =
+    node.type === "group" ||
+    (node.type !== "audio" && hasMedia(node)) ||
+    getNodeTypeDefinition(node.type)?.transparentBackground;
+  return {
+    "data-type": node.type,
+    "data-bare": isBare || undefined,
+    "data-faded": (node.type !== "group" && !hasMedia(node)) || undefined,
+    "data-highlighted": view.isConnectionTarget || view.isSelected || view.isFocus || undefined,
+    "data-related": view.isRelated || undefined,
+    "data-drop-target": view.isGroupDropTarget || undefined,
+    "data-reference": view.reference ?? undefined,
+    "data-stack": batchCount(node) > 1 || undefined,
+  };
+}
+
+/** Whether the pointer reaches the body of a node that can be switched between moving and working in it. */
+function isInteractive(node: CanvasNode): boolean {
+  const definition = getNodeTypeDefinition(node.type);
+  if (!definition?.interactionToggle || definition.forceInteractive?.(node) || !node.metadata.content) return true;
+  return Boolean(node.metadata.interactive);
+}
+
+/** True when the double click was the node's own. */
+function openNode(canvas: OpenCanvas, node: CanvasNode, startEditing: () => void): boolean {
+  const definition = getNodeTypeDefinition(node.type);
+  if (definition?.onDoubleClick) return definition.onDoubleClick(createNodeContext(canvas, node));
+  if (node.type === "image" && node.metadata.content) {
+    canvas.document.set({ editor: { kind: "preview", nodeId: node.id } });
+    return true;
+  }
+  if (node.type !== "text") return false;
+  startEditing();
+  return true;
+}
+
+function ReferenceVeil({ state }: { state: ReferenceSelectionState }) {
+  const { t } = useTranslation();
+  return (
+    <div className="node-veil" data-state={state}>
+      {state === "target" && t("canvas.references.selecting")}
+      {state === "available" && t("canvas.references.choose")}
+    </div>
+  );
+}
+
+/** Everything that a node shows around its body. */
 export const NodeFrame = memo(function NodeFrame({ nodeId }: { nodeId: string }) {
-  const { gestures } = useCanvas();
+  const canvas = useCanvas();
   const node = useNode(nodeId);
   const view = useNodeView(nodeId);
+  const showsImageInfo = useCanvasState((state) => state.showImageInfo);
+  const Panel = useNodeFeature("Panel");
+  const [isEditing, setEditing] = useState(false);
+  const stopEditing = useCallback(() => setEditing(false), []);
+  useNodeTypeRegistryVersion((state) => state.version);
   if (!node) return null;
-  const { content } = node.metadata;
-  const showsHandles = view.isHovered || view.isSelected || view.isConnecting;
+
+  const { reference, isHovered, isSelected } = view;
+  const onDoubleClick = (event: MouseEvent) => {
+    if (reference || openNode(canvas, node, () => setEditing(true))) event.stopPropagation();
+  };
   return (
     <>
-      {(view.isSelected || view.isHovered) && (
-        <div className="absolute -top-7 left-3 max-w-full truncate text-(--node-label) text-sm">{node.title}</div>
-      )}
-      <div
-        className="size-full overflow-hidden rounded-2xl border-2 bg-(--node-fill) text-(--node-text)"
-        style={{ borderColor: view.isSelected || view.isFocus ? "var(--node-active-stroke)" : "var(--node-stroke)" }}
-      >
-        {node.type === "image" && content ? (
-          <img src={content} alt={node.title} draggable={false} className="size-full object-cover" />
-        ) : (
-          <p className="p-4">{content || node.title}</p>
-        )}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the canvas is worked on by gestures; its menus have the keys. */}
+      <div className="node-box" {...lookOf(node, view)} onDoubleClick={onDoubleClick}>
+        <div className="node-content" data-passive={!isInteractive(node) || undefined}>
+          <NodeBody node={node} isExpanded={view.isBatchExpanded} isEditing={isEditing} onStopEditing={stopEditing} />
+        </div>
+        {showsImageInfo && node.type === "image" && node.metadata.content && <ImageInfoLabel node={node} />}
+        {reference && (reference !== "available" || isHovered) && <ReferenceVeil state={reference} />}
       </div>
-      {showsHandles && node.type !== "group" && (
+      {!reference && (
         <>
-          <div
-            className="absolute top-1/2 -left-6 flex size-12 -translate-y-1/2 cursor-crosshair items-center justify-center"
-            onPointerDown={(event) => gestures.connect(event, nodeId, "target")}
-          >
-            <span className="size-3 rounded-full border-2 border-(--node-muted) bg-(--node-panel)" />
-          </div>
-          <div
-            className="absolute top-1/2 -right-6 flex size-12 -translate-y-1/2 cursor-crosshair items-center justify-center"
-            onPointerDown={(event) => gestures.connect(event, nodeId, "source")}
-          >
-            <span className="size-3 rounded-full border-2 border-(--node-muted) bg-(--node-panel)" />
-          </div>
+          <ResizeHandles nodeId={nodeId} />
+          <ConnectionHandles node={node} isVisible={isHovered || isSelected || view.isConnecting} />
+          <NodeTitle nodeId={nodeId} title={node.title} isShown={isHovered || isSelected} />
         </>
       )}
-      {(["top-left", "top-right", "bottom-left", "bottom-right"] as const).map((corner) => (
-        <div
-          key={corner}
-          className="absolute size-7"
-          style={{
-            [corner.startsWith("top") ? "top" : "bottom"]: -14,
-            [corner.endsWith("left") ? "left" : "right"]: -14,
-            cursor: corner === "top-left" || corner === "bottom-right" ? "nwse-resize" : "nesw-resize",
-          }}
-          onPointerDown={(event) => gestures.resize(event, nodeId, corner)}
-        />
-      ))}
+      {view.isPanelOpen && Panel && node.type !== "group" && (
+        <div className="node-panel" data-canvas-no-zoom>
+          <Panel nodeId={nodeId} />
+        </div>
+      )}
     </>
   );
 });

@@ -1,6 +1,7 @@
 import { useLayoutEffect, useState } from "react";
 import { Navigate, useParams } from "react-router";
 import { CanvasPagePlaceholder } from "../../app/shared/canvas-page-placeholder.tsx";
+import { NodeControls } from "../nodes/node-controls.tsx";
 import { NodeFrame } from "../nodes/node-frame.tsx";
 import { useProjectStore } from "../store/project-store.ts";
 import { EmptyCanvasHint, ReferenceBanner } from "../surface/canvas-notices.tsx";
@@ -48,6 +49,7 @@ function CanvasSection({ session }: { session: CanvasSession }) {
       <ReferenceBanner />
       <TopControls />
       {minimapOpen && <Minimap />}
+      <NodeControls />
     </section>
   );
 }

@@ -32,9 +32,10 @@ export function frameSpot(film: CanvasNode, size: Size, nodes: readonly CanvasNo
 const playerOf = (canvas: OpenCanvas, id: string) =>
   canvas.frames.element(id)?.querySelector<HTMLVideoElement>("video[data-canvas-video]");
 
-async function captureInto(canvas: OpenCanvas, film: CanvasNode, which: FrameChoice): Promise<void> {
-  const player = playerOf(canvas, film.id);
-  if (film.type !== "video" || !film.metadata.content || !player) throw new Error("no film to capture from");
+async function addFrame(canvas: OpenCanvas, filmId: string, which: FrameChoice): Promise<void> {
+  const film = canvas.document.node(filmId);
+  const player = playerOf(canvas, filmId);
+  if (film?.type !== "video" || !film.metadata.content || !player) throw new Error("no film to capture from");
   const url = await resolveCanvasAssetUrl(film.metadata.assetRef, film.metadata.content);
   const frame = await captureVideoFrame(url, which, player.currentTime);
   const stored = await storeCanvasImage(frame, assetTarget(canvas, { type: "derived", nodeId: film.id }));
@@ -51,9 +52,9 @@ async function captureInto(canvas: OpenCanvas, film: CanvasNode, which: FrameCho
 }
 
 /** Adds a picture node with one frame of the film. */
-export async function captureFrameNode(canvas: OpenCanvas, film: CanvasNode, which: FrameChoice): Promise<void> {
+export async function captureFrameNode(canvas: OpenCanvas, filmId: string, which: FrameChoice): Promise<void> {
   try {
-    await captureInto(canvas, film, which);
+    await addFrame(canvas, filmId, which);
     notify("success", translate("canvas.videoFrames.captured"));
   } catch (error) {
     console.error("[canvas] frame capture failed:", error);

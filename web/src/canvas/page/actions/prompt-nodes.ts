@@ -10,8 +10,9 @@ import { addResults, centreBeside, connect, imageSettings } from "./add-node.ts"
 import { changeMetadata, DEFAULT_FONT_SIZE } from "./change-node.ts";
 
 /** Adds a text and a configuration node that ask a text model to describe the picture. */
-export function reversePrompt(canvas: OpenCanvas, image: CanvasNode): void {
-  if (image.type !== "image" || !image.metadata.content) {
+export function reversePrompt(canvas: OpenCanvas, imageId: string): void {
+  const image = canvas.document.node(imageId);
+  if (image?.type !== "image" || !image.metadata.content) {
     notify("warning", translate("canvas.projectPage.emptyReverse"));
     return;
   }
@@ -39,9 +40,10 @@ export function reversePrompt(canvas: OpenCanvas, image: CanvasNode): void {
 }
 
 /** Adds a configuration node that makes a picture of the text. */
-export function textToImage(canvas: OpenCanvas, text: CanvasNode): void {
-  const content = (text.metadata.content || text.metadata.prompt || "").trim();
-  if (!content) {
+export function textToImage(canvas: OpenCanvas, textId: string): void {
+  const text = canvas.document.node(textId);
+  const content = (text?.metadata.content || text?.metadata.prompt || "").trim();
+  if (!text || !content) {
     notify("warning", translate("canvas.projectPage.emptyTextImage"));
     return;
   }

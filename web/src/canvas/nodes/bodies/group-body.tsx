@@ -1,0 +1,17 @@
+import { Group } from "lucide-react";
+import { useTranslation } from "../../../app/i18n/runtime.ts";
+import type { CanvasNode } from "../../../types/canvas.ts";
+import { useCanvas, useCanvasState } from "../../page/canvas-context.ts";
+
+export function GroupBody({ node }: { node: CanvasNode }) {
+  const { t } = useTranslation();
+  const { derived } = useCanvas();
+  const count = useCanvasState((state) => derived.groupMembers(state, node.id).length);
+  return (
+    <div className="pointer-events-none flex items-center gap-2 px-4 py-3 text-(--node-label) text-sm">
+      <Group className="size-4 shrink-0" aria-hidden />
+      <span className="truncate font-medium">{node.title || t("canvas.node.group")}</span>
+      <span className="shrink-0 text-(--node-placeholder) text-xs">{t("canvas.node.nodeCount", { count })}</span>
+    </div>
+  );
+}

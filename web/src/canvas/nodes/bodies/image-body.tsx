@@ -1,0 +1,122 @@
+import { CopyPlus, Download, Image, Star, Trash2 } from "lucide-react";
+import { useTranslation } from "../../../app/i18n/runtime.ts";
+import { cn } from "../../../app/ui/cn.ts";
+import type { CanvasNode, ImageItem } from "../../../types/canvas.ts";
+import { downloadItem } from "../../page/actions/download.ts";
+import { deleteItem, duplicateItem, setPrimaryItem } from "../../page/actions/stack-items.ts";
+import { useCanvas } from "../../page/canvas-context.ts";
+import { primaryOf } from "../stack-grid.ts";
+import { CanvasImage } from "./canvas-image.tsx";
+import { Face, NodeButton } from "./face.tsx";
+import { RetryButton } from "./retry-button.tsx";
+import { StackCard, StackGhosts, StackToggle } from "./stack-frame.tsx";
+import { ImageItemState } from "./status-bodies.tsx";
+
+export function EmptyImageBody() {
+  const { t } = useTranslation();
+  return <Face icon={Image}>{t("canvas.node.emptyImage")}</Face>;
+}
+
+function FailedItemActions({ node, item, className }: { node: CanvasNode; item: ImageItem; className: string }) {
+  const { t } = useTranslation();
+  const { document } = useCanvas();
+  return (
+    <div className={cn("absolute top-2 z-10 flex gap-1", className)}>
+      <RetryButton node={node} itemId={item.id} />
+      <NodeButton
+        icon={Trash2}
+        title={t("common.delete")}
+        aria-label={t("common.delete")}
+        onClick={() => deleteItem(document, node.id, item.id)}
+      />
+    </div>
+  );
+}
+
+function ImageCard({ node, item }: { node: CanvasNode; item: ImageItem }) {
+  const { t } = useTranslation();
+  const canvas = useCanvas();
+  if (!item.content) {
+    return (
+      <>
+        <ImageItemState item={item} />
+        {item.status === "error" && <FailedItemActions node={node} item={item} className="right-2" />}
+      </>
+    );
+  }
+  return (
+    <>
+      <CanvasImage medium={item} title={node.title} />
+      <div className="absolute inset-x-2 top-2 z-10 flex flex-wrap gap-1">
+        <NodeButton icon={Download} onClick={() => void downloadItem(node, item.id)}>
+          {t("common.download")}
+        </NodeButton>
+        <NodeButton icon={CopyPlus} onClick={() => duplicateItem(canvas, node.id, item.id)}>
+          {t("canvas.node.createCopy")}
+        </NodeButton>
+        <NodeButton icon={Star} onClick={() => setPrimaryItem(canvas.document, node.id, item.id)}>
+          {t("canvas.node.setPrimary")}
+        </NodeButton>
+      </div>
+    </>
+  );
+}
+
+/** A picture, with the others that the same generation made. */
+export function ImageBody({ node, isExpanded }: { node: CanvasNode; isExpanded: boolean }) {
+  const { t } = useTranslation();
+  const { document } = useCanvas();
+  const { images = [], primaryImageId, content, freeResize } = node.metadata;
+  const isStack = images.length > 1;
+  if (!content && !isStack) return <EmptyImageBody />;
+  const primary = primaryOf(images, primaryImageId);
+  const shown = primary?.content ? primary : node.metadata;
+  return (
+    <>
+      {isStack && <StackGhosts count={images.length} isExpanded={isExpanded} />}
+      <div className={cn("node-face", isStack && !shown.content && "bg-(--node-fill)")}>
+        {shown.content ? (
+          <CanvasImage medium={shown} title={node.title} isStretched={freeResize} />
+        ) : (
+          primary && <ImageItemState item={primary} />
+        )}
+      </div>
+      {primary?.status === "error" && <FailedItemActions node={node} item={primary} className="left-2" />}
+      {primary?.content && (
+        <NodeButton
+          icon={Download}
+          className="node-on-hover absolute top-2 left-2 z-10"
+          onClick={() => void downloadItem(node, primary.id)}
+        >
+          {t("common.download")}
+        </NodeButton>
+      )}
+      {isStack && (
+        <StackToggle
+          nodeId={node.id}
+          isExpanded={isExpanded}
+          label={t(isExpanded ? "canvas.node.batchExpanded" : "canvas.node.batchCollapsed")}
+        >
+          {t("canvas.controls.images", { count: images.length })}
+        </StackToggle>
+      )}
+      {isStack &&
+        isExpanded &&
+        images
+          .filter((item) => item !== primary)
+          .map((item, index) => (
+            <StackCard
+              key={item.id}
+              node={node}
+              index={index}
+              count={images.length}
+              onDoubleClick={() =>
+                item.content && document.set({ editor: { kind: "preview", nodeId: node.id, itemId: item.id } })
+              }
+            >
+              <ImageCard node={node} item={item} />
+            </StackCard>
+          ))}
+    </>
+  );
+}

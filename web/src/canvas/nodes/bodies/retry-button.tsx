@@ -1,0 +1,25 @@
+import { RotateCcw } from "lucide-react";
+import { useTranslation } from "../../../app/i18n/runtime.ts";
+import type { CanvasNode } from "../../../types/canvas.ts";
+import { retryNode } from "../../page/actions/retry-node.ts";
+import { currentCanvas } from "../../page/canvas-session.ts";
+import { nodeFeatures, useNodeFeature } from "../features.ts";
+import { canRetryRemoteTask } from "../node-task.ts";
+import { NodeButton } from "./face.tsx";
+
+/** Makes a failed node, or one of its pictures, again. */
+export function RetryButton({ node, itemId }: { node: CanvasNode; itemId?: string }) {
+  const { t } = useTranslation();
+  const canRetry = useNodeFeature("retry") !== undefined;
+  if (!canRetry) return null;
+  const tasks = nodeFeatures().tasks?.() ?? [];
+  const retry = () => {
+    const session = currentCanvas();
+    if (session) void retryNode(session.host, node.id, itemId);
+  };
+  return (
+    <NodeButton icon={RotateCcw} onClick={retry}>
+      {t(canRetryRemoteTask(node, tasks, itemId) ? "canvas.remoteTask.retryResult" : "canvas.node.retry")}
+    </NodeButton>
+  );
+}

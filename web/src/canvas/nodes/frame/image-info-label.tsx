@@ -1,0 +1,14 @@
+import { formatBytes } from "../../../generation/shared/files.ts";
+import type { CanvasNode } from "../../../types/canvas.ts";
+
+export function imageInfo({ width, height, metadata }: CanvasNode): string {
+  const { naturalWidth, naturalHeight, bytes = 0 } = metadata;
+  const size = `${Math.round(naturalWidth || width)} x ${Math.round(naturalHeight || height)}`;
+  return bytes > 0 ? `${size} · ${formatBytes(bytes)}` : size;
+}
+
+export const ImageInfoLabel = ({ node }: { node: CanvasNode }) => (
+  <span className="pointer-events-none absolute right-2 bottom-2 z-10 rounded-md bg-black/60 px-1.5 py-0.5 text-[11px] text-white tabular-nums leading-4">
+    {imageInfo(node)}
+  </span>
+);

@@ -1,0 +1,105 @@
+import { type ReactNode, useState } from "react";
+import { type MessageKey, useTranslation } from "../../app/i18n/runtime.ts";
+import { Dialog, DialogContent, DialogTitle } from "../../app/ui/dialog.tsx";
+import { DIALOG_WIDTHS } from "../../app/ui/layers.ts";
+import { SegmentedChoice } from "../../app/ui/segmented-choice.tsx";
+import { formatBytes, getDataUrlByteSize } from "../../generation/shared/files.ts";
+import type { CanvasNode } from "../../types/canvas.ts";
+import { getNodeTypeDefinition } from "../model/node-registry.ts";
+import type { EditorProps } from "./features.ts";
+
+const TYPES: Readonly<Record<string, MessageKey>> = {
+  group: "canvas.node.group",
+  config: "canvas.configNode.title",
+  image: "assets.kinds.image",
+  video: "assets.kinds.video",
+  text: "assets.kinds.text",
+};
+
+const InfoRow = ({ label, children }: { label: string; children: ReactNode }) => (
+  <div className="grid grid-cols-[7rem_1fr] gap-3 border-border border-b py-2 text-sm last:border-0">
+    <dt className="text-muted-foreground">{label}</dt>
+    <dd className="whitespace-pre-wrap break-words [overflow-wrap:anywhere]">{children}</dd>
+  </div>
+);
+
+function Info({ node }: { node: CanvasNode }) {
+  const { t } = useTranslation();
+  const { id, title, type, width, height, position, metadata } = node;
+  const { status = "idle", images = [], prompt, content = "", errorDetails } = metadata;
+  const typeKey = TYPES[type];
+  return (
+    <>
+      <dl>
+        <InfoRow label="ID">{id}</InfoRow>
+        <InfoRow label={t("canvas.nodeToolbar.name")}>{title || t("canvas.node.untitled")}</InfoRow>
+        <InfoRow label={t("canvas.nodeToolbar.type")}>
+          {typeKey ? t(typeKey) : (getNodeTypeDefinition(type)?.title ?? type)}
+        </InfoRow>
+        <InfoRow label={t("canvas.nodeToolbar.size")}>
+          {Math.round(width)} x {Math.round(height)}
+        </InfoRow>
+        <InfoRow label={t("canvas.nodeToolbar.position")}>
+          {Math.round(position.x)}, {Math.round(position.y)}
+        </InfoRow>
+        <InfoRow label={t("canvas.nodeToolbar.status")}>{status}</InfoRow>
+        {type === "image" && images.length > 1 && (
+          <InfoRow label={t("canvas.nodeToolbar.imageGroup")}>
+            {t("canvas.configNode.images", { count: images.length })}
+          </InfoRow>
+        )}
+        {prompt && <InfoRow label={t("canvas.configNode.prompt")}>{prompt}</InfoRow>}
+        {type === "image" && /^data:image\/[^,]*;base64,/.test(content) && (
+          <InfoRow label={t("canvas.nodeToolbar.imageSize")}>{formatBytes(getDataUrlByteSize(content))}</InfoRow>
+        )}
+      </dl>
+      {errorDetails && (
+        <p className="mt-3 whitespace-pre-wrap break-words rounded-lg border border-danger/40 bg-danger/5 p-3 text-danger text-sm">
+          {errorDetails}
+        </p>
+      )}
+    </>
+  );
+}
+
+/** The node's record as text, without the pictures that it may hold. */
+export const nodeJson = (node: CanvasNode): string =>
+  JSON.stringify(
+    node,
+    (key, value) =>
+      key === "content" && typeof value === "string" && value.startsWith("data:image/") ? "[base64 image]" : value,
+    2,
+  );
+
+export function NodeInfoDialog({ node, onClose }: EditorProps) {
+  const { t } = useTranslation();
+  const [view, setView] = useState<"info" | "json">("info");
+  return (
+    <Dialog open onOpenChange={(open) => !open && onClose()}>
+      <DialogContent className="p-5" style={{ maxWidth: DIALOG_WIDTHS.md }} aria-describedby={undefined}>
+        <div className="flex items-center gap-4">
+          <DialogTitle className="pr-0">{t("canvas.nodeToolbar.nodeInfo")}</DialogTitle>
+          <SegmentedChoice
+            label={t("canvas.nodeToolbar.nodeInfo")}
+            options={[
+              { value: "info", label: t("canvas.nodeToolbar.info") },
+              { value: "json", label: "JSON" },
+            ]}
+            value={view}
+            onChange={setView}
+          />
+        </div>
+        <div
+          data-canvas-shortcuts-ignore
+          className="h-[56vh] min-h-90 select-text overflow-auto overscroll-contain rounded-xl border border-border bg-card px-4 py-2"
+        >
+          {view === "info" ? (
+            <Info node={node} />
+          ) : (
+            <pre className="py-1 font-mono text-xs leading-relaxed">{nodeJson(node)}</pre>
+          )}
+        </div>
+      </DialogContent>
+    </Dialog>
+  );
+}

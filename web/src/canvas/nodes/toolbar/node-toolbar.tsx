@@ -1,0 +1,141 @@
+import { Ellipsis, type LucideIcon } from "lucide-react";
+import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from "react";
+import { useTranslation } from "../../../app/i18n/runtime.ts";
+import { cn } from "../../../app/ui/cn.ts";
+import { Tooltip } from "../../../app/ui/tooltip.tsx";
+import type { CanvasNode } from "../../../types/canvas.ts";
+import { getNodeTypeDefinition, useNodeTypeRegistryVersion } from "../../model/node-registry.ts";
+import { useCanvas, useCanvasState, useNode } from "../../page/canvas-context.ts";
+import type { CanvasState } from "../../page/canvas-document.ts";
+import { createNodeContext } from "../node-context.ts";
+import { QuickToolsDialog } from "./quick-tools-dialog.tsx";
+import { loadQuickToolsSetting, type QuickToolsSetting, saveQuickToolsSetting } from "./quick-tools-setting.ts";
+import { isPicture, toolbarItems } from "./toolbar-items.ts";
+
+/** Pixels of the screen between the toolbar and its node; the node's title stands between them. */
+const GAP = 14;
+const TITLE = 28;
+
+/** The only selected node, unless a gesture or an open part of it needs the place. */
+function toolbarNodeId(state: CanvasState): string | null {
+  const { selectedNodeIds, draggingNode, resizingNode, imageSettingsOpen, referenceTargetId } = state;
+  if (selectedNodeIds.size !== 1 || draggingNode || resizingNode || imageSettingsOpen || referenceTargetId) return null;
+  const [id = null] = selectedNodeIds;
+  return id && !state.expandedBatchNodeIds.has(id) ? id : null;
+}
+
+/** Keeps the toolbar above its node without a render. */
+function useNodePlace(bar: RefObject<HTMLElement | null>, nodeId: string) {
+  const { document, camera } = useCanvas();
+  useLayoutEffect(() => {
+    const place = () => {
+      const node = document.node(nodeId);
+      if (!node || !bar.current) return;
+      const { x, y, k } = camera.get();
+      const middle = x + (node.position.x + node.width / 2) * k;
+      const top = y + node.position.y * k - Math.max(GAP, TITLE * k + 6);
+      bar.current.style.transform = `translate(${middle}px,${top}px) translate(-50%,-100%)`;
+    };
+    place();
+    const stop = [camera.subscribe(place), document.onContent(place)];
+    return () => {
+      for (const end of stop) end();
+    };
+  }, [bar, nodeId, document, camera]);
+}
+
+export interface NodeToolbarButtonProps {
+  icon: LucideIcon | ReactNode;
+  title: string;
+  label?: string;
+  active?: boolean;
+  danger?: boolean;
+  onClick: () => void;
+}
+
+const isComponent = (icon: LucideIcon | ReactNode): icon is LucideIcon =>
+  typeof icon === "function" || (typeof icon === "object" && icon !== null && "render" in icon);
+
+function NodeToolbarButton({ icon: Icon, title, label, active, danger, onClick }: NodeToolbarButtonProps) {
+  return (
+    <Tooltip text={title} delay={200}>
+      <button
+        type="button"
+        aria-label={title}
+        aria-pressed={active}
+        className={cn(
+          "flex h-9 shrink-0 items-center gap-1.5 whitespace-nowrap rounded-[10px] px-2.5 text-[13px] outline-none hover:bg-(--canvas-hover) focus-visible:ring-2 focus-visible:ring-ring aria-pressed:bg-(--canvas-active)",
+          danger && "text-danger",
+        )}
+        onClick={onClick}
+      >
+        {isComponent(Icon) ? <Icon className="size-4" aria-hidden /> : Icon}
+        {label}
+      </button>
+    </Tooltip>
+  );
+}
+
+function ToolbarOf({ node }: { node: CanvasNode }) {
+  const { t } = useTranslation();
+  const canvas = useCanvas();
+  const bar = useRef<HTMLDivElement>(null);
+  const [setting, setSetting] = useState(loadQuickToolsSetting);
+  const [draft, setDraft] = useState<QuickToolsSetting | null>(null);
+  useNodePlace(bar, node.id);
+  useNodeTypeRegistryVersion((state) => state.version);
+
+  const all = toolbarItems(canvas, node);
+  const isChosen = isPicture(node);
+  const items = isChosen ? all.filter(({ id }) => setting.ids.includes(id)) : all;
+  const showsLabels = node.type !== "image" || setting.showLabels;
+  const extras = getNodeTypeDefinition(node.type)?.toolbar?.(createNodeContext(canvas, node)) ?? [];
+  return (
+    <>
+      <div
+        ref={bar}
+        role="toolbar"
+        aria-label={node.title || t("canvas.node.untitled")}
+        data-canvas-no-zoom
+        data-scope="canvas"
+        className="absolute top-0 left-0 z-20 flex h-12 max-w-[calc(100%-24px)] items-center gap-0.5 overflow-x-auto rounded-2xl border border-(--canvas-border) bg-(--canvas-surface) px-1.5 text-(--canvas-text) shadow-menu [scrollbar-width:none]"
+      >
+        {items.map(({ title, label, ...item }) => (
+          <NodeToolbarButton key={item.id} {...item} title={t(title)} label={showsLabels ? t(label) : undefined} />
+        ))}
+        {extras.map((item) => (
+          <NodeToolbarButton key={item.id} {...item} />
+        ))}
+        {isChosen && (
+          <NodeToolbarButton
+            icon={Ellipsis}
+            title={t("canvas.imageTools.configure")}
+            label={showsLabels ? t("canvas.imageTools.more") : undefined}
+            active={draft !== null}
+            onClick={() => setDraft(setting)}
+          />
+        )}
+      </div>
+      {draft && (
+        <QuickToolsDialog
+          tools={all.filter(({ id }) => id !== "retry")}
+          setting={draft}
+          onChange={setDraft}
+          onCancel={() => setDraft(null)}
+          onSave={() => {
+            saveQuickToolsSetting(draft);
+            setSetting(draft);
+            setDraft(null);
+          }}
+        />
+      )}
+    </>
+  );
+}
+
+/** What can be done with the selected node, above it. */
+export function NodeToolbar() {
+  const id = useCanvasState(toolbarNodeId);
+  const node = useNode(id ?? "");
+  return node ? <ToolbarOf key={node.id} node={node} /> : null;
+}

@@ -1,0 +1,13 @@
+import type { LucideIcon } from "lucide-react";
+import type { MessageKey } from "../../../app/i18n/runtime.ts";
+
+export interface ToolbarItem {
+  id: string;
+  /** The tooltip. */
+  title: MessageKey;
+  label: MessageKey;
+  icon: LucideIcon;
+  active?: boolean;
+  danger?: boolean;
+  onClick(): void;
+}

@@ -1,0 +1,140 @@
+import {
+  AArrowDown,
+  AArrowUp,
+  Bookmark,
+  Download,
+  Info,
+  Pencil,
+  RotateCcw,
+  Settings2,
+  Trash2,
+  Upload,
+  WandSparkles,
+} from "lucide-react";
+import type { MessageKey } from "../../../app/i18n/runtime.ts";
+import { type CanvasNode, CanvasNodeType } from "../../../types/canvas.ts";
+import { stepFontSize, togglePanel } from "../../page/actions/change-node.ts";
+import { downloadNode } from "../../page/actions/download.ts";
+import { requestUpload } from "../../page/actions/import-into-node.ts";
+import { textToImage } from "../../page/actions/prompt-nodes.ts";
+import { retryNode } from "../../page/actions/retry-node.ts";
+import { saveNodeToLibrary } from "../../page/actions/save-to-library.ts";
+import { currentCanvas } from "../../page/canvas-session.ts";
+import { deleteNodes } from "../../page/interaction/delete-nodes.ts";
+import type { OpenCanvas } from "../../page/open-canvas.ts";
+import { nodeFeatures } from "../features.ts";
+import { canRetryRemoteTask } from "../node-task.ts";
+import { quickToolItems } from "./quick-tools.ts";
+import type { ToolbarItem } from "./toolbar-item.ts";
+
+const DOWNLOADS: Readonly<Record<string, MessageKey>> = {
+  image: "canvas.nodeToolbar.downloadImage",
+  video: "canvas.nodeToolbar.downloadVideo",
+  audio: "canvas.nodeToolbar.downloadAudio",
+};
+/** Uploads of an empty node, and those that replace what it has. */
+const UPLOADS: Readonly<Record<string, { id: string; empty: MessageKey; full?: MessageKey }>> = {
+  image: { id: "uploadImage", empty: "canvas.nodeToolbar.uploadImage" },
+  video: { id: "uploadVideo", empty: "canvas.nodeToolbar.uploadVideo", full: "canvas.nodeToolbar.replaceVideo" },
+  audio: { id: "uploadAudio", empty: "canvas.nodeToolbar.uploadAudio", full: "canvas.nodeToolbar.replaceAudio" },
+};
+
+export const isPicture = ({ type, metadata }: CanvasNode): boolean =>
+  type === CanvasNodeType.Image && Boolean(metadata.content);
+
+function* commonItems(canvas: OpenCanvas, node: CanvasNode): Generator<ToolbarItem> {
+  const { id, type, metadata } = node;
+  const { document } = canvas;
+  const { retry, tasks } = nodeFeatures();
+  yield {
+    id: "info",
+    title: "canvas.nodeToolbar.infoTitle",
+    label: "canvas.nodeToolbar.info",
+    icon: Info,
+    onClick: () => document.set({ editor: { kind: "info", nodeId: id } }),
+  };
+  yield {
+    id: "delete",
+    title: "canvas.nodeToolbar.removeTitle",
+    label: "common.delete",
+    icon: Trash2,
+    danger: true,
+    onClick: () => deleteNodes(canvas, [id]),
+  };
+  if (metadata.status === "error" && retry) {
+    const isFetch = canRetryRemoteTask(node, tasks?.() ?? []);
+    yield {
+      id: "retry",
+      title: isFetch ? "canvas.remoteTask.retryResultHint" : "canvas.nodeToolbar.retryTitle",
+      label: isFetch ? "canvas.remoteTask.retryResult" : "canvas.node.retry",
+      icon: RotateCcw,
+      onClick: () => {
+        const session = currentCanvas();
+        if (session) void retryNode(session.host, id);
+      },
+    };
+  }
+  if (type === "text" || ((type === "image" || type === "video") && metadata.content)) {
+    yield {
+      id: "saveAsset",
+      title: "common.addToAssets",
+      label: "canvas.nodeToolbar.saveAsset",
+      icon: Bookmark,
+      onClick: () => void saveNodeToLibrary(node),
+    };
+  }
+  const download = DOWNLOADS[type];
+  if (download && metadata.content) {
+    const onClick = () => void downloadNode(node);
+    yield { id: "download", title: download, label: "common.download", icon: Download, onClick };
+  }
+}
+
+function* typeItems(canvas: OpenCanvas, node: CanvasNode): Generator<ToolbarItem> {
+  const { id, type, metadata } = node;
+  const { document } = canvas;
+  const hasPanel = nodeFeatures().Panel !== undefined;
+  const onToggle = () => togglePanel(document, id);
+  if (type === "video" && hasPanel) {
+    yield { id: "edit", title: "common.edit", label: "common.edit", icon: Pencil, onClick: onToggle };
+  }
+  if (type === "config" && hasPanel) {
+    const title = "canvas.configNode.title";
+    yield { id: "config", title, label: title, icon: Settings2, onClick: onToggle };
+  }
+  if (type === "text") {
+    yield {
+      id: "generateImage",
+      title: "canvas.node.generateImage",
+      label: "canvas.node.generate",
+      icon: WandSparkles,
+      onClick: () => textToImage(canvas, id),
+    };
+    yield {
+      id: "decreaseFont",
+      title: "canvas.nodeToolbar.decreaseFont",
+      label: "canvas.nodeToolbar.zoomOut",
+      icon: AArrowDown,
+      onClick: () => stepFontSize(document, id, -1),
+    };
+    yield {
+      id: "increaseFont",
+      title: "canvas.nodeToolbar.increaseFont",
+      label: "canvas.nodeToolbar.zoomIn",
+      icon: AArrowUp,
+      onClick: () => stepFontSize(document, id, 1),
+    };
+  }
+  const upload = UPLOADS[type];
+  const title = metadata.content ? upload?.full : upload?.empty;
+  if (upload && title) {
+    yield { id: upload.id, title, label: title, icon: Upload, onClick: () => void requestUpload(canvas, id) };
+  }
+}
+
+/** All that the toolbar can do with the node as it is now. */
+export const toolbarItems = (canvas: OpenCanvas, node: CanvasNode): ToolbarItem[] => [
+  ...commonItems(canvas, node),
+  ...typeItems(canvas, node),
+  ...(isPicture(node) ? quickToolItems(canvas, node) : []),
+];

@@ -1,0 +1,34 @@
+import type { ReactNode } from "react";
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuLabel,
+  DropdownMenuTrigger,
+} from "../../app/ui/dropdown-menu.tsx";
+import { NodeTypeIcon } from "../nodes/node-type-icon.tsx";
+
+export interface AddNodeMenuProps {
+  title: string;
+  types: readonly { type: string; label: string }[];
+  width: number;
+  onAdd: (type: string) => void;
+  /** The button of the bar that opens the menu. */
+  children: ReactNode;
+}
+
+/** A menu of node types above a button of the bottom toolbar. */
+export const AddNodeMenu = ({ title, types, width, onAdd, children }: AddNodeMenuProps) => (
+  <DropdownMenu modal={false}>
+    <DropdownMenuTrigger asChild>{children}</DropdownMenuTrigger>
+    <DropdownMenuContent side="top" align="center" sideOffset={12} className="max-h-[50vh]" style={{ width }}>
+      <DropdownMenuLabel>{title}</DropdownMenuLabel>
+      {types.map(({ type, label }) => (
+        <DropdownMenuItem key={type} className="gap-2.5" onSelect={() => onAdd(type)}>
+          <NodeTypeIcon type={type} />
+          {label}
+        </DropdownMenuItem>
+      ))}
+    </DropdownMenuContent>
+  </DropdownMenu>
+);

@@ -1,0 +1,104 @@
+import { Hand, type LucideIcon, MousePointer2, Plus, Puzzle, Upload } from "lucide-react";
+import type { ComponentProps } from "react";
+import { type MessageKey, useTranslation } from "../../app/i18n/runtime.ts";
+import { cn } from "../../app/ui/cn.ts";
+import { FOCUS_RING } from "../../app/ui/focus.ts";
+import { Tooltip } from "../../app/ui/tooltip.tsx";
+import {
+  BUILTIN_OWNER,
+  getNodeTypeOwner,
+  hasNodeType,
+  listNodeTypeDefinitions,
+  useNodeTypeRegistryVersion,
+} from "../model/node-registry.ts";
+import { addNode } from "../page/actions/add-node.ts";
+import { requestUpload } from "../page/actions/import-into-node.ts";
+import { useCanvas, useCanvasState } from "../page/canvas-context.ts";
+import { AddNodeMenu } from "./add-node-menu.tsx";
+
+const OWN_TYPES: readonly { type: string; label: MessageKey }[] = [
+  { type: "text", label: "canvas.toolbar.text" },
+  { type: "image", label: "canvas.toolbar.image" },
+  { type: "video", label: "canvas.toolbar.video" },
+  { type: "script", label: "canvas.toolbar.script" },
+  { type: "3d", label: "canvas.toolbar.model3d" },
+  { type: "audio", label: "canvas.toolbar.audio" },
+];
+
+interface ToolbarButtonProps extends ComponentProps<"button"> {
+  icon: LucideIcon;
+  label: string;
+}
+
+const ToolbarButton = ({ icon: Icon, label, className, ...props }: ToolbarButtonProps) => (
+  <button
+    type="button"
+    aria-label={label}
+    className={cn(
+      "flex size-8 shrink-0 items-center justify-center rounded-lg hover:bg-(--canvas-hover) disabled:opacity-35 data-[state=open]:bg-(--canvas-active)",
+      FOCUS_RING,
+      className,
+    )}
+    {...props}
+  >
+    <Icon className="size-4" aria-hidden />
+  </button>
+);
+
+/** The bar at the lower edge: the tool, new nodes, files. */
+export function CanvasBottomToolbar() {
+  const { t } = useTranslation();
+  const canvas = useCanvas();
+  const tool = useCanvasState((state) => state.tool);
+  useNodeTypeRegistryVersion((state) => state.version);
+  const add = (type: string) => void addNode(canvas, type);
+  const extensions = listNodeTypeDefinitions()
+    .filter(({ type, showInCreateMenu }) => getNodeTypeOwner(type) !== BUILTIN_OWNER && showInCreateMenu !== false)
+    .map(({ type, title }) => ({ type, label: title }));
+  const toolLabel = t(tool === "select" ? "canvas.toolbar.select" : "canvas.toolbar.pan");
+  return (
+    <div
+      role="toolbar"
+      aria-label={t("canvas.toolbar.add")}
+      data-canvas-no-zoom
+      data-scope="canvas"
+      className="absolute bottom-5 left-1/2 z-10 flex h-12 max-w-[calc(100%-24px)] -translate-x-1/2 items-center gap-1 overflow-x-auto rounded-2xl border border-(--canvas-border) bg-(--canvas-surface) px-2 text-(--canvas-text) shadow-menu [scrollbar-width:none]"
+    >
+      <Tooltip text={toolLabel}>
+        <ToolbarButton
+          id={`tool-${tool}`}
+          icon={tool === "select" ? MousePointer2 : Hand}
+          label={toolLabel}
+          onClick={() => canvas.document.set({ tool: tool === "select" ? "pan" : "select" })}
+        />
+      </Tooltip>
+      <span className="mx-1 h-5 w-px shrink-0 bg-(--canvas-border)" />
+      <AddNodeMenu
+        title={t("canvas.toolbar.add")}
+        types={OWN_TYPES.filter(({ type }) => hasNodeType(type)).map(({ type, label }) => ({ type, label: t(label) }))}
+        width={196}
+        onAdd={add}
+      >
+        <ToolbarButton id="tool-add" icon={Plus} label={t("canvas.toolbar.add")} title={t("canvas.toolbar.add")} />
+      </AddNodeMenu>
+      {extensions.length > 0 && (
+        <AddNodeMenu title={t("canvas.toolbar.extensions")} types={extensions} width={240} onAdd={add}>
+          <ToolbarButton
+            id="tool-extensions"
+            icon={Puzzle}
+            label={t("canvas.toolbar.extensions")}
+            title={t("canvas.toolbar.extensions")}
+          />
+        </AddNodeMenu>
+      )}
+      <Tooltip text={t("canvas.toolbar.upload")}>
+        <ToolbarButton
+          id="tool-upload"
+          icon={Upload}
+          label={t("canvas.toolbar.upload")}
+          onClick={() => void requestUpload(canvas)}
+        />
+      </Tooltip>
+    </div>
+  );
+}
