@@ -88,10 +88,32 @@ export async function readLibraryManifest(library: string): Promise<LibraryAsset
   return manifest ?? { app: APP, version: VERSION, scope: "library", assets: [] };
 }
 
+/** Records don't change in place, so each is put into text once: the whole list is written with every new file. */
+const texts = new WeakMap<object, Buffer>();
+
+function formatRecord(record: unknown): Buffer {
+  const key = Object(record);
+  const known = texts.get(key);
+  if (known) return known;
+  const text = Buffer.from(`\n    ${JSON.stringify(record, null, 2).replaceAll("\n", "\n    ")}`);
+  texts.set(key, text);
+  return text;
+}
+
+/** The same text as JSON.stringify would give, with two spaces and a newline at the end. */
+function formatManifest(manifest: Manifest<unknown>): Buffer {
+  const list = '\n  "assets": [';
+  const [before, after] = `${JSON.stringify({ ...manifest, assets: [] }, null, 2)}\n`.split(list) as [string, string];
+  const records = manifest.assets.flatMap((record, index) => [...(index ? [COMMA] : []), formatRecord(record)]);
+  const end = records.length > 0 ? `\n  ${after}` : after;
+  return Buffer.concat([Buffer.from(before + list), ...records, Buffer.from(end)]);
+}
+const COMMA = Buffer.from(",");
+
 export async function stageManifest(folder: string, manifest: Manifest<unknown>): Promise<StagedFile> {
   const path = manifestPath(folder);
   await mkdir(dirname(path), { recursive: true });
-  const staged = await stageContent(path, `${JSON.stringify(manifest, null, 2)}\n`);
+  const staged = await stageContent(path, formatManifest(manifest));
   known.set(path, { stamp: staged.stamp, value: manifest });
   return staged;
 }

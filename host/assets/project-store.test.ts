@@ -71,7 +71,8 @@ test("what nobody here knows survives a rewrite, and a file that can't be listed
   const workspacePath = await temporaryFolder();
   const folder = join(workspacePath, ".lumavane");
   await mkdir(folder);
-  const foreign = { app: "lumavane", version: 1, projectId: "p", assets: [{ assetId: "a", mark: 1 }, null], more: [2] };
+  const assets = [{ assetId: "a", mark: [{ assets: [] }] }, null];
+  const foreign = { app: "lumavane", version: 1, projectId: "p", assets, more: [{ assets: ["三"] }] };
   await writeFile(join(folder, "assets.json"), JSON.stringify(foreign));
   const { record } = await write(workspacePath);
   const expected = { ...foreign, assets: [...foreign.assets, record] };
