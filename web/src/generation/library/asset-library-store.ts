@@ -118,7 +118,7 @@ export const useAssetLibraryStore = create<AssetLibraryState>()(
       storage: hostLibrary() || !globalThis.indexedDB ? nothingKept : databaseList(),
       partialize: ({ assets }) => ({ assets }),
       merge(stored, current) {
-        const { assets } = stored as Kept;
+        const { assets } = (stored as Kept | undefined) ?? { assets: [] };
         // What was added while the list was being read is newer.
         const added = current.assets.filter(({ id }) => !assets.some((entry) => entry.id === id));
         return { ...current, assets: [...added, ...assets] };
