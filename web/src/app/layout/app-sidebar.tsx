@@ -3,6 +3,7 @@ import { Link, useLocation } from "react-router";
 import { useTranslation } from "../i18n/runtime.ts";
 import { SettingsMenu } from "../menus/settings-menu.tsx";
 import { UserMenu } from "../menus/user-menu.tsx";
+import { NewVersionPill } from "../release/new-version-pill.tsx";
 import { AppLogo } from "../shared/app-logo.tsx";
 import { cn } from "../ui/cn.ts";
 import { FOCUS_RING } from "../ui/focus.ts";
@@ -11,6 +12,7 @@ import { useProjectTree } from "./project-tree.ts";
 import { ProjectTreeRow } from "./project-tree-row.tsx";
 import { SidebarLink } from "./sidebar-link.tsx";
 import { UncategorizedCanvasRow } from "./uncategorized-canvas-row.tsx";
+import { useOpenProjects } from "./use-open-projects.ts";
 import { useSidebarWidth } from "./use-sidebar-width.ts";
 
 const isUnder = (path: string, folder: string) => path === folder || path.startsWith(`${folder}/`);
@@ -19,6 +21,7 @@ export function AppSidebar() {
   const { t } = useTranslation();
   const { pathname } = useLocation();
   const { collapsed, pinned, setMenuOpen, togglePinned, onPointerEnter, onPointerLeave } = useSidebarWidth();
+  const openProjects = useOpenProjects(pathname);
   const FooterMenu = window.lumavane?.account ? UserMenu : SettingsMenu;
 
   return (
@@ -51,13 +54,16 @@ export function AppSidebar() {
             {!collapsed && <span className="font-semibold text-[15px] tracking-tight">{t("meta.title")}</span>}
           </Link>
           {!collapsed && (
-            <IconButton
-              icon={pinned ? PanelLeftClose : PanelLeft}
-              label={t("sidebar.collapse")}
-              aria-pressed={pinned}
-              onClick={togglePinned}
-              className="text-muted-foreground"
-            />
+            <div className="flex items-center gap-1.5">
+              <NewVersionPill />
+              <IconButton
+                icon={pinned ? PanelLeftClose : PanelLeft}
+                label={t("sidebar.collapse")}
+                aria-pressed={pinned}
+                onClick={togglePinned}
+                className="text-muted-foreground"
+              />
+            </div>
           )}
         </header>
         <div className="flex flex-col gap-1 px-2.5">
@@ -77,7 +83,11 @@ export function AppSidebar() {
             collapsed={collapsed}
           />
         </div>
-        {collapsed ? <div className="flex-1" /> : <SidebarTree activePath={pathname} onMenuOpenChange={setMenuOpen} />}
+        {collapsed ? (
+          <div className="flex-1" />
+        ) : (
+          <SidebarTree activePath={pathname} openProjects={openProjects} onMenuOpenChange={setMenuOpen} />
+        )}
         <footer className="shrink-0 p-2.5">
           <FooterMenu collapsed={collapsed} onOpenChange={setMenuOpen} />
         </footer>
@@ -92,9 +102,11 @@ const Heading = ({ children }: { children: string }) => (
 
 function SidebarTree({
   activePath,
+  openProjects,
   onMenuOpenChange,
 }: {
   activePath: string;
+  openProjects: ReturnType<typeof useOpenProjects>;
   onMenuOpenChange: (open: boolean) => void;
 }) {
   const { t } = useTranslation();
@@ -104,7 +116,13 @@ function SidebarTree({
       <Heading>{t("sidebar.treeHeading")}</Heading>
       <ul className="flex flex-col gap-px">
         {projects.map((project) => (
-          <ProjectTreeRow key={project.id} project={project} activePath={activePath} />
+          <ProjectTreeRow
+            key={project.id}
+            project={project}
+            activePath={activePath}
+            open={openProjects.open.has(project.id)}
+            onToggle={openProjects.toggle}
+          />
         ))}
       </ul>
       {uncategorized.length > 0 && (

@@ -1,6 +1,5 @@
 import { ChevronRight, Plus } from "lucide-react";
-import { useEffect, useState } from "react";
-import { Link, matchPath, useNavigate } from "react-router";
+import { Link, useNavigate } from "react-router";
 import { useProjectStore } from "../../canvas/store/project-store.ts";
 import { useTranslation } from "../i18n/runtime.ts";
 import { ProjectIcon } from "../shared/project-icon.tsx";
@@ -11,15 +10,19 @@ import { SIDEBAR_ROW } from "./sidebar-link.tsx";
 
 export const canvasPath = (projectId: string, canvasId: string) => `/canvas/${projectId}/${canvasId}`;
 
-export function ProjectTreeRow({ project, activePath }: { project: TreeProject; activePath: string }) {
+export function ProjectTreeRow({
+  project,
+  activePath,
+  open,
+  onToggle,
+}: {
+  project: TreeProject;
+  activePath: string;
+  open: boolean;
+  onToggle: (projectId: string) => void;
+}) {
   const { t } = useTranslation();
   const navigate = useNavigate();
-  const onProject = activePath === `/projects/${project.id}`;
-  const inProject = onProject || matchPath("/canvas/:projectId/:canvasId", activePath)?.params.projectId === project.id;
-  const [open, setOpen] = useState(inProject);
-  useEffect(() => {
-    if (inProject) setOpen(true);
-  }, [inProject]);
 
   const addCanvas = () => {
     const canvasId = useProjectStore.getState().createCanvas(project.id);
@@ -32,8 +35,8 @@ export function ProjectTreeRow({ project, activePath }: { project: TreeProject; 
         <button
           type="button"
           aria-expanded={open}
-          aria-current={onProject ? "page" : undefined}
-          onClick={() => setOpen(!open)}
+          aria-current={activePath === `/projects/${project.id}` ? "page" : undefined}
+          onClick={() => onToggle(project.id)}
           className={cn(SIDEBAR_ROW, "group-focus-within:pr-8 group-hover:pr-8")}
         >
           <ProjectIcon icon={project.icon} color={project.color} size={18} />

@@ -97,6 +97,7 @@ test("an uncategorised canvas moves to a project, and deleting the one that is s
 
   const next = createHomeCanvas();
   await router.navigate(`/canvas/${HOME_PROJECT_ID}/${next.ok && next.canvasId}`);
+  await bar.hover();
   await screen.getByRole("button", { name: "Posters" }).click();
   await choose("Delete");
   await screen.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();

@@ -1,8 +1,10 @@
-import { CircleHelp, Languages, Moon, Settings, SlidersHorizontal, Sun } from "lucide-react";
+import { CircleArrowUp, CircleHelp, Languages, Moon, Settings, SlidersHorizontal, Sun } from "lucide-react";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { runtimeSetting } from "../../lib/endpoints.ts";
 import { setUiLanguage, useTranslation } from "../i18n/runtime.ts";
 import { SIDEBAR_ROW } from "../layout/sidebar-link.tsx";
+import { NewVersionDot } from "../release/new-version-pill.tsx";
+import { useReleaseStore } from "../release/release-store.ts";
 import { useThemeStore } from "../theme/theme-store.ts";
 import { cn } from "../ui/cn.ts";
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from "../ui/dropdown-menu.tsx";
@@ -34,6 +36,11 @@ export function SettingsMenu({ collapsed, onOpenChange }: SidebarMenuProps) {
         <DropdownMenuItem onSelect={() => openConfigDialog(false)}>
           <SlidersHorizontal aria-hidden />
           {t("sidebar.settings.config")}
+        </DropdownMenuItem>
+        <DropdownMenuItem onSelect={() => useReleaseStore.getState().setReleaseModalOpen(true)}>
+          <CircleArrowUp aria-hidden />
+          {t("sidebar.settings.updates")}
+          <NewVersionDot />
         </DropdownMenuItem>
         <DropdownMenuItem onSelect={() => setTheme(dark ? "light" : "dark")}>
           {dark ? <Sun aria-hidden /> : <Moon aria-hidden />}

@@ -1,10 +1,12 @@
-import { CircleHelp, ExternalLink, Gift, Settings } from "lucide-react";
+import { CircleArrowUp, CircleHelp, ExternalLink, Gift, Settings } from "lucide-react";
 import { type ComponentProps, type ReactNode, useState } from "react";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { runtimeSetting } from "../../lib/endpoints.ts";
 import { useAccountStore } from "../account-store.ts";
 import { setUiLanguage, useTranslation } from "../i18n/runtime.ts";
 import { SIDEBAR_ROW } from "../layout/sidebar-link.tsx";
+import { NewVersionDot } from "../release/new-version-pill.tsx";
+import { useReleaseStore } from "../release/release-store.ts";
 import { useThemeStore } from "../theme/theme-store.ts";
 import { cn } from "../ui/cn.ts";
 import { FOCUS_RING } from "../ui/focus.ts";
@@ -86,6 +88,11 @@ export function UserMenu({ collapsed, onOpenChange }: SidebarMenuProps) {
               {t("config.account.referral.title")}
             </Entry>
           )}
+          <Entry onClick={run(() => useReleaseStore.getState().setReleaseModalOpen(true))}>
+            <CircleArrowUp aria-hidden />
+            {t("sidebar.user.updates")}
+            <NewVersionDot />
+          </Entry>
           {docs && (
             <a href={docs} target="_blank" rel="noopener noreferrer" className={ENTRY} onClick={() => change(false)}>
               <CircleHelp aria-hidden />

@@ -7,6 +7,7 @@ const TONES = {
   warning: "bg-warning/12 text-warning",
   danger: "bg-danger/12 text-danger",
   info: "bg-info/12 text-info",
+  accent: "bg-violet-500/12 text-violet-600 dark:text-violet-400",
 } as const;
 
 export const Tag = ({
