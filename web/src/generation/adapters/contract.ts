@@ -56,9 +56,18 @@ export interface RemoteMediaAdapter extends AdapterIdentity {
   execution: "remote_task";
   /** The service deduplicates submissions that carry the same key, so an unknown outcome may be sent again. */
   idempotentSubmit?: boolean;
+  /** Fails when the service would refuse the request for certain. Asked before anything is recorded or sent. */
+  validate?(context: AdapterContext): void | Promise<void>;
+  /** May fail with a `PendingSubmissionError` when the service still works on the first request with the key. */
   submit(context: AdapterContext): Promise<{ taskId: string }>;
   query(context: AdapterQueryContext): Promise<RemoteQueryResult>;
   recover?(context: AdapterQueryContext): Promise<RemoteQueryResult>;
+}
+
+/** The service is still busy with the first submission of this key: the same one is sent again after the delay. */
+export interface PendingSubmissionError extends Error {
+  idempotencyPending: true;
+  retryAfterMs: number;
 }
 
 /** Wraps the protocol of one outside service for one modality. */
