@@ -13,6 +13,8 @@ export interface BrowserOptions {
   profileDir: string;
   /** Opens the debugging port on 127.0.0.1 as well, for tests and tools. */
   debugPort?: string;
+  /** Whether title bar and dialogs are dark. */
+  isDark(): boolean;
   /** Called once the browser runs, before any window has a page of the program. */
   onStart?(devtools: Devtools): Promise<void>;
 }
@@ -83,7 +85,6 @@ export function createBrowser(options: BrowserOptions): Browser {
     `--user-data-dir=${options.profileDir}`,
     // The browser refuses to run as root with its sandbox; the second flag keeps the warning about that away.
     ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
-    ...(process.env.LUMAVANE_HEADLESS ? ["--headless=new"] : []),
   ];
 
   function watchWindows(devtools: Devtools): Promise<unknown> {
@@ -125,11 +126,12 @@ export function createBrowser(options: BrowserOptions): Browser {
   async function start(page: string, { width, height }: { width: number; height: number }): Promise<void> {
     await prepareProfile(options.profileDir);
     const port = options.debugPort;
+    const dark = options.isDark() ? ["--force-dark-mode"] : [];
     const debug = port ? [`--remote-debugging-port=${port}`, "--remote-debugging-address=127.0.0.1"] : [];
     // A process group of its own: Ctrl+C in a terminal reaches the host alone, which closes the window in good order.
     const child = spawn(
       options.executable,
-      [...flags, ...debug, "--remote-debugging-pipe", `--window-size=${width},${height}`, `--app=${page}`],
+      [...flags, ...dark, ...debug, "--remote-debugging-pipe", `--window-size=${width},${height}`, `--app=${page}`],
       { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"], detached: true },
     );
     const ended = once(child, "exit");
@@ -158,13 +160,16 @@ export function createBrowser(options: BrowserOptions): Browser {
     const page = `data:text/html;charset=utf-8,${encodeURIComponent(html)}#${key}`;
     const window = new Promise<BrowserWindow>((resolve) => opening.set(key, resolve));
     try {
-      if (running) {
+      const isFirst = running === null;
+      if (isFirst) await startWhenFree(page, size);
+      else {
         // A second process hands its window over to the first and ends.
         const [code] = await once(spawn(options.executable, [...flags, `--app=${page}`], { stdio: "ignore" }), "exit");
         if (code !== 0) throw new Error("The browser could not open a window");
-      } else await startWhenFree(page, size);
+      }
       const opened = await Promise.race([window, pause(15_000, null, { ref: false })]);
       if (!opened) throw new Error("The browser opened no window");
+      if (!isFirst) await opened.setBounds(size);
       return opened;
     } finally {
       opening.delete(key);

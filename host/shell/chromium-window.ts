@@ -1,7 +1,9 @@
 import type { Browser, BrowserWindow } from "./browser.ts";
 import type { DeliveringRegistry } from "./channel-registry.ts";
+import type { DevtoolsSession } from "./devtools.ts";
 import { createEvent, isCancelled } from "./event.ts";
 import type { Lifecycle } from "./lifecycle.ts";
+import { LOOK_EXPRESSION, type LookMemory } from "./look.ts";
 import { createPageLink } from "./page-link.ts";
 import type { PageServer } from "./page-server.ts";
 import type { ShellPage, ShellWindow, WindowOptions } from "./types.ts";
@@ -16,6 +18,7 @@ export interface WindowContext {
   /** The page of this origin gets the bridge. */
   pageOrigin: string;
   runtimeConfig: string;
+  look: LookMemory;
   scripts(address: string): { source: string; worldName?: string }[];
 }
 
@@ -131,8 +134,8 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
       answered = session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
     });
     // Without a gesture of the user the browser wouldn't ask; it counts from one load to the next.
-    session.on("Page.domContentEventFired", () => {
-      session.send("Runtime.evaluate", { expression: "0", userGesture: true }).catch(() => {});
+    session.on("Page.loadEventFired", () => {
+      askForLook(session).catch(() => {});
     });
 
     const patterns = [
@@ -150,6 +153,16 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
     ]);
   }
 
+  /** Counts as a gesture of the user. */
+  async function askForLook(session: DevtoolsSession): Promise<void> {
+    const { result } = await session.send<{ result: { value?: unknown } }>("Runtime.evaluate", {
+      expression: LOOK_EXPRESSION,
+      returnByValue: true,
+      userGesture: true,
+    });
+    if (url.startsWith(`${context.pageOrigin}/`)) await context.look.remember(result.value);
+  }
+
   function end(): void {
     if (destroyed) return;
     destroyed = true;
@@ -160,7 +173,7 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
     lifecycle.windowClosed(window);
   }
 
-  const blank = `<title>&#8203;</title><body style="background:${options.backgroundColor}">`;
+  const blank = `<title>&#8203;</title><body style="background:${context.look.get()?.background ?? options.backgroundColor}">`;
   const opened = browser.openWindow(blank, options).then(async (handle) => {
     await prepare(handle);
     return handle;
@@ -196,7 +209,7 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
       withWindow(async ({ session }) => {
         await answered;
         // The page runs again: what it began to write when it was asked gets its turn.
-        await session.send("Runtime.evaluate", { expression: "0", userGesture: true });
+        await askForLook(session);
         await session.send("Page.close");
       });
     },

@@ -12,6 +12,7 @@ import { createDialogs } from "./dialogs.ts";
 import { findBrowser } from "./find-browser.ts";
 import { takeInstanceLock } from "./instance-lock.ts";
 import { createLifecycle } from "./lifecycle.ts";
+import { createLookMemory } from "./look.ts";
 import { wrapPageScripts } from "./page-scripts.ts";
 import { startPageServer } from "./page-server.ts";
 import { applyPermissionRule } from "./permissions.ts";
@@ -38,8 +39,10 @@ export async function createChromiumShell(): Promise<Shell> {
   let allow = (_name: string) => false;
   let devtools: Devtools | null = null;
 
+  const look = createLookMemory(join(userDataDir, "look.json"));
   const browser = createBrowser({
     executable,
+    isDark: () => look.get()?.dark ?? true,
     profileDir: join(userDataDir, "browser"),
     debugPort: process.env.LUMAVANE_DEBUG_PORT,
     async onStart(started) {
@@ -73,6 +76,7 @@ export async function createChromiumShell(): Promise<Shell> {
       browser,
       channels,
       lifecycle,
+      look,
       server,
       ownOrigin,
       pageOrigin,

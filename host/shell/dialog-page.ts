@@ -2,15 +2,15 @@ import type { MessageBoxOptions } from "./types.ts";
 
 const STYLE = `
 :root { color-scheme: light dark; font: 14px/1.6 system-ui, "Noto Sans CJK SC", sans-serif }
-body { margin: 0; padding: 20px 24px; box-sizing: border-box; background: light-dark(#faf9f7, #201f1d); color: light-dark(#292725, #eceae6) }
+body { margin: 0; padding: 20px 24px; box-sizing: border-box; min-height: 100vh; display: flex; flex-direction: column; background: light-dark(#faf9f7, #201f1d); color: light-dark(#292725, #eceae6) }
 h1 { font-size: 15px; margin: 0 0 8px }
 p { margin: 0 0 8px; white-space: pre-wrap; overflow-wrap: anywhere }
 .detail { opacity: .7 }
-footer { display: flex; justify-content: flex-end; gap: 8px; margin-top: 16px }
+footer { display: flex; justify-content: flex-end; gap: 8px; margin-top: auto; padding-top: 12px }
 button { font: inherit; padding: 5px 16px; border-radius: 8px; border: 1px solid light-dark(#d8d4cd, #45423d); background: light-dark(#fff, #2c2a27); color: inherit }
 button:hover { filter: brightness(.95) }
 button:focus-visible { outline: 2px solid light-dark(#6b6257, #bdb3a5); outline-offset: 1px }
-ul { list-style: none; margin: 0; padding: 4px; height: 300px; overflow: auto; border: 1px solid light-dark(#d8d4cd, #45423d); border-radius: 8px }
+ul { list-style: none; margin: 0; padding: 4px; flex: 1 1 0; overflow: auto; border: 1px solid light-dark(#d8d4cd, #45423d); border-radius: 8px }
 li button { width: 100%; text-align: start; border-color: transparent; background: none; padding: 3px 10px }
 `;
 
@@ -37,14 +37,19 @@ export function questionPage({ title, message, detail, buttons, defaultId = 0 }:
   );
 }
 
-/** A list of folders that the host fills with \`show\`; a path to open, or the choice, comes back. */
-export const folderPage = () =>
+export interface FolderListing {
+  path: string;
+  folders: [name: string, path: string][];
+}
+
+/** A list of folders that the host changes with `show`; a path to open, or the choice, comes back. */
+export const folderPage = (listing: FolderListing) =>
   frame(
     "选择文件夹",
     `<p id="path"></p><ul></ul><footer><button onclick="answer({ chosen: null })">取消</button>
-<button onclick="answer({ chosen: path.textContent })">选择此文件夹</button></footer>`,
-    `function show(current, folders) {
-  path.textContent = current;
+<button onclick="answer({ chosen: document.querySelector('#path').textContent })">选择此文件夹</button></footer>`,
+    `function show({ path, folders }) {
+  document.querySelector("#path").textContent = path;
   document.querySelector("ul").replaceChildren(...folders.map(([name, target]) => {
     const item = document.createElement("li");
     const button = document.createElement("button");
@@ -54,5 +59,6 @@ export const folderPage = () =>
     return item;
   }));
 }
+show(${JSON.stringify(listing).replaceAll("<", "\\u003c")});
 addEventListener("keydown", ({ key }) => key === "Escape" && answer({ chosen: null }));`,
   );

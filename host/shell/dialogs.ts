@@ -1,7 +1,7 @@
 import { readdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { Browser, BrowserWindow } from "./browser.ts";
-import { folderPage, questionPage } from "./dialog-page.ts";
+import { type FolderListing, folderPage, questionPage } from "./dialog-page.ts";
 import { pickWithSystemTool } from "./system-folder-dialog.ts";
 import type { MessageBoxOptions } from "./types.ts";
 
@@ -10,31 +10,28 @@ export function createDialogs(browser: Browser, home: string) {
   async function openDialog(html: string, width: number, height: number) {
     const window = await browser.openWindow(html, { width, height });
     await window.session.send("Runtime.enable");
-    await fitHeight(window, width);
     return window;
   }
 
   async function messageBox(options: MessageBoxOptions): Promise<number> {
     const cancelled = options.cancelId ?? options.buttons.length - 1;
-    const window = await openDialog(questionPage(options), 460, 260);
+    const height = heightOf([options.message, options.detail ?? ""].join("\n"));
+    const window = await openDialog(questionPage(options), 480, height);
     const chosen = await nextAnswer<number>(window);
     closeWindow(window);
     return chosen === null || chosen < 0 ? cancelled : chosen;
   }
 
   async function browseFolders(): Promise<string | null> {
-    const window = await openDialog(folderPage(), 520, 460);
-    let folder = home;
+    const window = await openDialog(folderPage(await listFolders(home)), 520, 480);
     for (;;) {
-      const shown = JSON.stringify([folder, await listFolders(folder)]);
-      const answer = nextAnswer<{ open?: string; chosen?: string | null }>(window);
-      await window.session.send("Runtime.evaluate", { expression: `show(...${shown})` });
-      const { open, chosen = null } = (await answer) ?? {};
+      const { open, chosen = null } = (await nextAnswer<{ open?: string; chosen?: string | null }>(window)) ?? {};
       if (open === undefined) {
         closeWindow(window);
         return chosen;
       }
-      folder = open;
+      const listing = JSON.stringify(await listFolders(open));
+      await window.session.send("Runtime.evaluate", { expression: `show(${listing})` });
     }
   }
 
@@ -67,19 +64,19 @@ function closeWindow({ session }: BrowserWindow): void {
   session.send("Page.close").catch(() => {});
 }
 
-/** As high as its text, title bar included, but never higher than the text needs to stay readable on a small screen. */
-async function fitHeight(window: BrowserWindow, width: number): Promise<void> {
-  const expression = "[document.body.scrollHeight, outerHeight - innerHeight]";
-  const { result } = await window.session.send<{ result: { value: [number, number] } }>("Runtime.evaluate", {
-    expression,
-    returnByValue: true,
-  });
-  const [content, bar] = result.value;
-  await window.setBounds({ width, height: Math.min(content + bar, 640) });
+/** High enough for its text, where a Chinese character is twice as wide as a Latin one; too much of it scrolls. */
+function heightOf(text: string): number {
+  const width = (line: string) => [...line].reduce((sum, character) => sum + (character > "\u2e7f" ? 2 : 1), 0);
+  const lines = text.split("\n").reduce((sum, line) => sum + Math.max(1, Math.ceil(width(line) / 56)), 0);
+  return Math.min(190 + lines * 23, 640);
 }
 
-async function listFolders(folder: string): Promise<[name: string, path: string][]> {
+async function listFolders(folder: string): Promise<FolderListing> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   const names = entries.filter((entry) => entry.isDirectory() && !entry.name.startsWith(".")).map(({ name }) => name);
-  return [["..", dirname(folder)], ...names.sort().map((name): [string, string] => [name, join(folder, name)])];
+  return { path: folder, folders: [["..", dirname(folder)], ...names.sort().map(inside)] };
+
+  function inside(name: string): [string, string] {
+    return [name, join(folder, name)];
+  }
 }

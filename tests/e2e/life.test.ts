@@ -58,7 +58,13 @@ test("what the page writes as it closes is there at the next start", async () =>
 
 test("running tasks: the window closes only when the user says so", async () => {
   const page = await program.page();
-  await page.evaluate(() => window.lumavane?.tasks.setActiveCount(2));
+  // The page tells its own number once, as it appears.
+  await page.getByRole("button").first().waitFor();
+  await page.evaluate(async () => {
+    window.lumavane?.tasks.setActiveCount(2);
+    // Its answer comes after the count has arrived.
+    await window.lumavane?.appRelease.getState();
+  });
   await closeWindow();
   const question = await program.dialog("生成任务仍在进行");
   expect(await question.innerText("p")).toContain("2 个生成任务");
