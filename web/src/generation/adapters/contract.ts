@@ -58,7 +58,10 @@ export interface RemoteMediaAdapter extends AdapterIdentity {
   idempotentSubmit?: boolean;
   /** Fails when the service would refuse the request for certain. Asked before anything is recorded or sent. */
   validate?(context: AdapterContext): void | Promise<void>;
-  /** May fail with a `PendingSubmissionError` when the service still works on the first request with the key. */
+  /**
+   * Called again with the very same context object when a submission is repeated with its key: a body that depends
+   * on anything that may change is kept by that object. May fail with a `PendingSubmissionError`.
+   */
   submit(context: AdapterContext): Promise<{ taskId: string }>;
   query(context: AdapterQueryContext): Promise<RemoteQueryResult>;
   recover?(context: AdapterQueryContext): Promise<RemoteQueryResult>;
