@@ -90,7 +90,7 @@ function ChannelForm({
   onSave: (channel: Channel) => void;
   onClose: () => void;
 }) {
-  const { t } = useTranslation();
+  const { t, language } = useTranslation();
   const queries = useQueryClient();
   const [draft, setDraft] = useState(() => cloneChannel(channel));
   const [choosing, setChoosing] = useState(false);
@@ -176,7 +176,10 @@ function ChannelForm({
           </div>
           <SettingsSection
             title={t("config.channelEditor.models")}
-            description={`${t("config.channelEditor.modelDescription", { count: draft.models.length })} ${t("config.modelInference.automatic")}`}
+            description={[
+              t("config.channelEditor.modelDescription", { count: draft.models.length }),
+              t("config.modelInference.automatic"),
+            ].join(language === "zh-CN" ? "" : " ")}
             action={
               <Button variant="outline" onClick={() => setChoosing(true)}>
                 <ListChecks aria-hidden />

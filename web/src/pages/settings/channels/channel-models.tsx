@@ -110,7 +110,12 @@ function ModelRow({
         label={t("config.channelEditor.capabilityFor", { model: name })}
         disabled={channel.provider === "fal"}
       />
-      <IconButton icon={Trash2} label={t("config.channelEditor.deleteModel")} onClick={onDelete} />
+      <IconButton
+        icon={Trash2}
+        label={t("config.channelEditor.deleteModel")}
+        onClick={onDelete}
+        className="text-muted-foreground"
+      />
     </li>
   );
 }

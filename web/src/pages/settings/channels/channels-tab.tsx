@@ -136,7 +136,12 @@ function ChannelRow({ channel, onEdit }: { channel: Channel; onEdit: () => void 
         <Pencil className="size-3.5" aria-hidden />
         {t("common.edit")}
       </Button>
-      <IconButton icon={Trash2} label={t("common.delete")} onClick={() => deleteChannel(channel.id)} />
+      <IconButton
+        icon={Trash2}
+        label={t("common.delete")}
+        onClick={() => deleteChannel(channel.id)}
+        className="text-muted-foreground"
+      />
     </li>
   );
 }

@@ -1,5 +1,4 @@
 import { translateKey, useTranslation } from "../../../app/i18n/runtime.ts";
-import { inferModelCapability } from "../../../generation/config/model-capability.ts";
 import { isMediaModelName, resolveModelRoute } from "../../../generation/config/model-routes.ts";
 import { getFalModelAvailability } from "../../../generation/sources/fal-assessments.ts";
 import { getFalProfile } from "../../../lib/models/fal/profiles.ts";
@@ -41,11 +40,13 @@ function summarize({ channel, modelName, metadata, capability }: Props): string 
       .map((key) => translateKey(key))
       .join(" · ");
   }
-  // A name that speaks of media but fits no rule tells nothing; any other one is taken for a text model.
-  const guessed = isMediaModelName(modelName) ? undefined : inferModelCapability(modelName, channel);
   const { provider, baseUrl, apiFormat } = channel;
-  const userCapability = capability ?? guessed;
-  const route = resolveModelRoute({ provider, baseUrl, apiFormat, model: modelName, userCapability });
+  const query = { provider, baseUrl, apiFormat, model: modelName };
+  // A name that speaks of media but fits no rule tells nothing; any other one is taken for a text model.
+  const userCapability = capability ?? (isMediaModelName(modelName) ? undefined : "text");
+  const asked = resolveModelRoute({ ...query, userCapability });
+  // Some services have no guess for text: their plain route is meant.
+  const route = asked.adapterId || userCapability !== "text" ? asked : resolveModelRoute(query);
   return translateKey("config.modelInference.summary", {
     modality: translateKey(`config.modelInference.modality.${route.modality}`),
     execution: translateKey(`config.modelInference.execution.${route.execution}`),

@@ -111,6 +111,7 @@ function Controls({ selection }: { selection: ModelSelection }) {
             options={[{ value: ALL, label: t("common.all") }, ...categories]}
             onChange={(next) => setCategory(next === ALL ? "" : next)}
             label={t("fal.catalog.category")}
+            className="w-36 shrink-0"
           />
         )}
         {hasCatalog && (

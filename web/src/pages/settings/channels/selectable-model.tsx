@@ -50,10 +50,20 @@ export function SelectableModel({
           {title}
         </span>
         {title !== name && <span className="break-all text-muted-foreground text-xs">{name}</span>}
-        <ModelInferenceSummary channel={channel} modelName={name} metadata={metadataOf(name)} />
+        <ModelInferenceSummary
+          channel={channel}
+          modelName={name}
+          metadata={metadataOf(name)}
+          capability={channel.models.find((model) => model.name === name)?.capability}
+        />
       </label>
       {isFal && getFalProfile(name) && (
-        <IconButton icon={Info} label={t("fal.catalog.details")} onClick={() => setDetail(name)} />
+        <IconButton
+          icon={Info}
+          label={t("fal.catalog.details")}
+          onClick={() => setDetail(name)}
+          className="text-muted-foreground"
+        />
       )}
     </li>
   );
