@@ -40,9 +40,10 @@ export async function createChromiumShell(): Promise<Shell> {
   let devtools: Devtools | null = null;
 
   const look = createLookMemory(join(userDataDir, "look.json"));
+  const isDark = () => look.get()?.dark ?? true;
   const browser = createBrowser({
     executable,
-    isDark: () => look.get()?.dark ?? true,
+    isDark,
     profileDir: join(userDataDir, "browser"),
     debugPort: process.env.LUMAVANE_DEBUG_PORT,
     async onStart(started) {
@@ -50,7 +51,7 @@ export async function createChromiumShell(): Promise<Shell> {
       await applyPermissionRule(started, allow);
     },
   });
-  const dialogs = createDialogs(browser, home);
+  const dialogs = createDialogs(browser, home, isDark);
   const lifecycle = createLifecycle(async () => {
     lock.release();
     await browser.close();

@@ -1,7 +1,7 @@
 import type { MessageBoxOptions } from "./types.ts";
 
 const STYLE = `
-:root { color-scheme: light dark; font: 14px/1.6 system-ui, "Noto Sans CJK SC", sans-serif }
+:root { font: 14px/1.6 system-ui, "Noto Sans CJK SC", sans-serif }
 body { margin: 0; padding: 20px 24px; box-sizing: border-box; min-height: 100vh; display: flex; flex-direction: column; background: light-dark(#faf9f7, #201f1d); color: light-dark(#292725, #eceae6) }
 h1 { font-size: 15px; margin: 0 0 8px }
 p { margin: 0 0 8px; white-space: pre-wrap; overflow-wrap: anywhere }
@@ -16,20 +16,22 @@ li button { width: 100%; text-align: start; border-color: transparent; backgroun
 
 const asText = (text: string) => text.replaceAll(/[&<>"]/g, (character) => `&#${character.charCodeAt(0)};`);
 
-const frame = (title: string, body: string, script = "") => `<!doctype html>
-<html lang="zh-CN"><meta charset="utf-8"><title>${asText(title) || "&#8203;"}</title><style>${STYLE}</style>
+const frame = (dark: boolean, title: string, body: string, script = "") => `<!doctype html>
+<html lang="zh-CN" style="color-scheme:${dark ? "dark" : "light"}"><meta charset="utf-8"><title>${asText(title) || "&#8203;"}</title><style>${STYLE}</style>
 <body>${body}<script>
 const answer = (value) => globalThis.answerHost(JSON.stringify(value));
 ${script}
 </script></body></html>`;
 
 /** A question: the number of the chosen button comes back, -1 for Escape. */
-export function questionPage({ title, message, detail, buttons, defaultId = 0 }: MessageBoxOptions): string {
+export function questionPage(dark: boolean, options: MessageBoxOptions): string {
+  const { title, message, detail, buttons, defaultId = 0 } = options;
   const choices = buttons.map(
     (text, index) =>
       `<button onclick="answer(${index})"${index === defaultId ? " autofocus" : ""}>${asText(text)}</button>`,
   );
   return frame(
+    dark,
     title,
     `<h1>${asText(title)}</h1><p>${asText(message)}</p>${detail ? `<p class="detail">${asText(detail)}</p>` : ""}
 <footer>${choices.join("")}</footer>`,
@@ -43,8 +45,9 @@ export interface FolderListing {
 }
 
 /** A list of folders that the host changes with `show`; a path to open, or the choice, comes back. */
-export const folderPage = (listing: FolderListing) =>
+export const folderPage = (dark: boolean, listing: FolderListing) =>
   frame(
+    dark,
     "选择文件夹",
     `<p id="path"></p><ul></ul><footer><button onclick="answer({ chosen: null })">取消</button>
 <button onclick="answer({ chosen: document.querySelector('#path').textContent })">选择此文件夹</button></footer>`,

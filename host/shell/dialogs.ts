@@ -6,7 +6,7 @@ import { pickWithSystemTool } from "./system-folder-dialog.ts";
 import type { MessageBoxOptions } from "./types.ts";
 
 /** Questions and choices in small windows of their own: they need no other window. */
-export function createDialogs(browser: Browser, home: string) {
+export function createDialogs(browser: Browser, home: string, isDark: () => boolean) {
   async function openDialog(html: string, width: number, height: number) {
     const window = await browser.openWindow(html, { width, height });
     await window.session.send("Runtime.enable");
@@ -16,14 +16,14 @@ export function createDialogs(browser: Browser, home: string) {
   async function messageBox(options: MessageBoxOptions): Promise<number> {
     const cancelled = options.cancelId ?? options.buttons.length - 1;
     const height = heightOf([options.message, options.detail ?? ""].join("\n"));
-    const window = await openDialog(questionPage(options), 480, height);
+    const window = await openDialog(questionPage(isDark(), options), 480, height);
     const chosen = await nextAnswer<number>(window);
     closeWindow(window);
     return chosen === null || chosen < 0 ? cancelled : chosen;
   }
 
   async function browseFolders(): Promise<string | null> {
-    const window = await openDialog(folderPage(await listFolders(home)), 520, 480);
+    const window = await openDialog(folderPage(isDark(), await listFolders(home)), 520, 480);
     for (;;) {
       const { open, chosen = null } = (await nextAnswer<{ open?: string; chosen?: string | null }>(window)) ?? {};
       if (open === undefined) {
@@ -68,7 +68,7 @@ function closeWindow({ session }: BrowserWindow): void {
 function heightOf(text: string): number {
   const width = (line: string) => [...line].reduce((sum, character) => sum + (character > "\u2e7f" ? 2 : 1), 0);
   const lines = text.split("\n").reduce((sum, line) => sum + Math.max(1, Math.ceil(width(line) / 56)), 0);
-  return Math.min(190 + lines * 23, 640);
+  return Math.min(150 + lines * 23, 640);
 }
 
 async function listFolders(folder: string): Promise<FolderListing> {

@@ -1,0 +1,69 @@
+import { createHash } from "node:crypto";
+import { once } from "node:events";
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { WebSocket } from "ws";
+import { type PageServer, startPageServer } from "./page-server.ts";
+
+const ORIGIN = "http://app.lumavane.localhost";
+let folder: string;
+let server: PageServer;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "lumavane-page-"));
+  await mkdir(join(folder, "page", "assets"), { recursive: true });
+  await mkdir(join(folder, "page-of-others"));
+  await writeFile(join(folder, "page", "index.html"), "<script>early()</script><script src=/x.js></script>");
+  await writeFile(join(folder, "page", "assets", "a b.js"), "1");
+  await writeFile(join(folder, "secret.txt"), "secret");
+  await writeFile(join(folder, "page-of-others", "secret.txt"), "secret");
+  server = await startPageServer({ folder: join(folder, "page"), origin: ORIGIN });
+});
+afterAll(() => rm(folder, { recursive: true }));
+
+test("serves the page's files with its policy, and nothing outside of their folder", async () => {
+  const page = await fetch(server.locate("/?query"));
+  expect(await page.text()).toContain("early()");
+  const policy = page.headers.get("content-security-policy") ?? "";
+  expect(policy).toContain(`'sha256-${createHash("sha256").update("early()").digest("base64")}'`);
+  expect(policy).not.toContain("unsafe-eval");
+  expect((await fetch(server.locate("/assets/a%20b.js"))).headers.get("content-type")).toContain("text/javascript");
+
+  for (const path of [
+    "/%2e%2e/secret.txt",
+    "/..%2fpage-of-others/secret.txt",
+    "/%00",
+    "/%",
+    "/assets",
+    "/missing.js",
+  ]) {
+    expect([path, (await fetch(server.locate(path))).status]).toEqual([path, 404]);
+  }
+});
+
+test("lets in nobody who doesn't know the secret, comes from elsewhere or comes too late", async () => {
+  const base = new URL(server.locate("/")).origin;
+  expect((await fetch(`${base}/index.html`)).status).toBe(404);
+
+  let connections = 0;
+  const { address, revoke } = server.admit(ORIGIN, () => {
+    connections += 1;
+  });
+  const attempt = async (url: string, origin: string) => {
+    const socket = new WebSocket(url, { origin });
+    const result = await once(socket, "open").then(
+      () => "open",
+      () => "refused",
+    );
+    socket.terminate();
+    return result;
+  };
+  expect(await attempt(address, ORIGIN)).toBe("open");
+  expect(await attempt(address, "https://example.com")).toBe("refused");
+  expect(await attempt(`${address}x`, ORIGIN)).toBe("refused");
+  revoke();
+  expect(await attempt(address, ORIGIN)).toBe("refused");
+  expect(connections).toBe(1);
+});
