@@ -32,6 +32,7 @@ function lookOf(node: CanvasNode, view: NodeView) {
     "data-drop-target": view.isGroupDropTarget || undefined,
     "data-reference": view.reference ?? undefined,
     "data-stack": batchCount(node) > 1 || undefined,
+    "data-expanded": view.isBatchExpanded || undefined,
   };
 }
 

@@ -59,7 +59,7 @@ function TextEditor({ node, text, onStop }: { node: CanvasNode; text: string; on
       spellCheck={false}
       data-canvas-no-zoom
       containerClassName="size-full"
-      className="size-full cursor-text select-text resize-none bg-transparent p-4 font-mono text-(--node-text) outline-none placeholder:text-(--node-placeholder)"
+      className="size-full cursor-text select-text resize-none content-center bg-transparent p-4 font-mono text-(--node-text) outline-none placeholder:text-(--node-placeholder)"
       style={typeOf(node)}
       onChange={(content) => writeText(document, node.id, content)}
       onBlur={onStop}

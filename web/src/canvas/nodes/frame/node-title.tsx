@@ -41,7 +41,9 @@ function TitleField({ nodeId, title, onDone }: { nodeId: string; title: string; 
   const [pending, setPending] = useState(title);
   const isOver = useRef(false);
   useEffect(() => setPending(title), [title]);
-  useEffect(() => field.current?.select(), []);
+  useEffect(() => {
+    field.current?.select();
+  }, []);
 
   const commit = () => {
     // Leaving by Enter or Escape also takes the focus away.

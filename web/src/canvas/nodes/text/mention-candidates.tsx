@@ -31,7 +31,9 @@ export function MentionCandidateList({ candidates, activeIndex, onChoose }: Ment
   const hasChosen = useRef(false);
   const active = useRef<HTMLButtonElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the ref holds another row when the index changes.
-  useEffect(() => active.current?.scrollIntoView({ block: "nearest" }), [activeIndex]);
+  useEffect(() => {
+    void active.current?.scrollIntoView({ block: "nearest" });
+  }, [activeIndex]);
   // A press also ends in a click.
   const choose = (candidate: ComposerReference) => {
     if (hasChosen.current) return;
