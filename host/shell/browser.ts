@@ -155,11 +155,20 @@ export function createBrowser(options: BrowserOptions): Browser {
     }
   }
 
+  /** It ends with its last window: until then it would take one more and never show it. */
+  async function waitWhileEnding(): Promise<void> {
+    if (!running || closing.size > 0) return;
+    const { devtools, ended } = running;
+    // On macOS it stays without a window, and goes on taking them.
+    await Promise.race([Promise.all([devtools.closed, ended]), pause(3000, null, { ref: false })]);
+  }
+
   async function open(html: string, size: { width: number; height: number }): Promise<BrowserWindow> {
     const key = randomUUID();
     const page = `data:text/html;charset=utf-8,${encodeURIComponent(html)}#${key}`;
     const window = new Promise<BrowserWindow>((resolve) => opening.set(key, resolve));
     try {
+      await waitWhileEnding();
       const isFirst = running === null;
       if (isFirst) await startWhenFree(page, size);
       else {

@@ -18,7 +18,7 @@ export function createDialogs(browser: Browser, home: string, isDark: () => bool
     const height = heightOf([options.message, options.detail ?? ""].join("\n"));
     const window = await openDialog(questionPage(isDark(), options), 480, height);
     const chosen = await nextAnswer<number>(window);
-    closeWindow(window);
+    await closeWindow(window);
     return chosen === null || chosen < 0 ? cancelled : chosen;
   }
 
@@ -27,7 +27,7 @@ export function createDialogs(browser: Browser, home: string, isDark: () => bool
     for (;;) {
       const { open, chosen = null } = (await nextAnswer<{ open?: string; chosen?: string | null }>(window)) ?? {};
       if (open === undefined) {
-        closeWindow(window);
+        await closeWindow(window);
         return chosen;
       }
       const listing = JSON.stringify(await listFolders(open));
@@ -60,8 +60,9 @@ async function nextAnswer<Value>({ session, closed }: BrowserWindow): Promise<Va
   return Promise.race([answered, closed.then(() => null)]);
 }
 
-function closeWindow({ session }: BrowserWindow): void {
+async function closeWindow({ session, closed }: BrowserWindow): Promise<void> {
   session.send("Page.close").catch(() => {});
+  await closed;
 }
 
 /** High enough for its text, where a Chinese character is twice as wide as a Latin one; too much of it scrolls. */
