@@ -32,10 +32,20 @@ export async function fetchImageBlob(url: string, { signal }: { signal?: AbortSi
 
 const DOWNLOAD_FAILED = "Failed to download remote media";
 
+/** The address answered, but not with the medium. */
+export class DownloadStatusError extends Error {
+  readonly status: number;
+
+  constructor(status: number) {
+    super(`${DOWNLOAD_FAILED} (${status})`);
+    this.status = status;
+  }
+}
+
 /** A page that tells of an error is never taken for the medium. */
 export async function downloadDirectly(url: string, signal?: AbortSignal): Promise<Blob> {
   const response = await fetch(url, { signal });
-  if (!response.ok) throw new Error(`${DOWNLOAD_FAILED} (${response.status})`);
+  if (!response.ok) throw new DownloadStatusError(response.status);
   return response.blob();
 }
 
@@ -64,21 +74,15 @@ async function downloadThroughHost(
   try {
     const reply = await Promise.race([request({ id, url, method: "GET", responseType: "bytes" }), stopped]);
     if (reply.error !== undefined) throw new Error(reply.error);
-    if (reply.status < 200 || reply.status > 299) throw new StatusError(reply.status);
+    if (reply.status < 200 || reply.status > 299) throw new DownloadStatusError(reply.status);
     if (!(reply.bytes instanceof Uint8Array)) throw new Error("missing_bytes");
     const type = new Headers(reply.headers).get("content-type") ?? "application/octet-stream";
     return new Blob([reply.bytes as Uint8Array<ArrayBuffer>], { type });
   } catch (error) {
-    if (error instanceof StatusError) throw error;
+    if (error instanceof DownloadStatusError) throw error;
     throw stopReason({ signal }) ?? new Error(DOWNLOAD_FAILED, { cause: error });
   } finally {
     over.abort();
-  }
-}
-
-class StatusError extends Error {
-  constructor(status: number) {
-    super(`${DOWNLOAD_FAILED} (${status})`);
   }
 }
 

@@ -1,0 +1,88 @@
+import { type MessageKey, translate } from "../../app/i18n/runtime.ts";
+import type { PendingSubmissionError } from "../adapters/contract.ts";
+import { record } from "../shared/json.ts";
+
+const DEPTH = 5;
+const NETWORK_ERROR_CODES = ["ERR_NETWORK", "ECONNABORTED", "ETIMEDOUT", "ECONNRESET", "ENETUNREACH", "EAI_AGAIN"];
+const NETWORK_MESSAGE = /failed to fetch|network error|network request failed|load failed/i;
+const NETWORK_TYPE_ERROR = /fetch|network|load failed/i;
+/** A gateway that gave up waiting: what lies behind it may have accepted the request all the same. */
+const GATEWAY_TIMEOUTS = [504, 524];
+
+/** The error with what caused it: services put what the network said into words for the user. */
+function withCauses(error: unknown): unknown[] {
+  const found: unknown[] = [];
+  for (let current = error; current && found.length < DEPTH; current = record(current).cause) found.push(current);
+  return found;
+}
+
+/** The status with which the service answered, if it did. */
+function answeredStatus(error: unknown): number | undefined {
+  const statuses = withCauses(error).flatMap((one) => [record(one).status, record(record(one).response).status]);
+  return statuses.find((status): status is number => typeof status === "number" && status >= 400);
+}
+
+/** Nobody answered, so nobody knows what became of the request. */
+export function isNetworkFailure(error: unknown): boolean {
+  const status = answeredStatus(error);
+  if (status) return GATEWAY_TIMEOUTS.includes(status);
+  return withCauses(error).some((one) => {
+    const { code, message } = record(one);
+    const text = typeof message === "string" ? message : "";
+    return (
+      NETWORK_ERROR_CODES.includes(String(code)) ||
+      NETWORK_MESSAGE.test(text) ||
+      (one instanceof TypeError && NETWORK_TYPE_ERROR.test(text))
+    );
+  });
+}
+
+/** The service is too busy to answer now. */
+export function isRetryableStatus(error: unknown): boolean {
+  const status = answeredStatus(error) ?? 0;
+  return status === 429 || status >= 500;
+}
+
+export const isPendingSubmission = (error: unknown): error is PendingSubmissionError =>
+  record(error).idempotencyPending === true;
+
+const FAL_CODE = /^(fal_[a-z0-9_-]+)(?:$|:)/;
+const FAL_GROUPS: readonly [RegExp, MessageKey][] = [
+  [/^fal_http_\d+$/, "falGenerationErrors.http"],
+  [/^fal_transport_/, "falGenerationErrors.transport"],
+  [/^fal_model_/, "falGenerationErrors.model"],
+  [/^fal_options_/, "falGenerationErrors.options"],
+  [/^fal_mask_unsupported$/, "falGenerationErrors.mask"],
+  [/^fal_target_unsupported$/, "falGenerationErrors.target"],
+  [/^fal_network_error$/, "falGenerationErrors.network"],
+  [/^fal_channel_invalid$/, "falGenerationErrors.channel"],
+  [/^fal_output_invalid$/, "falGenerationErrors.output"],
+  [/^fal_(?:missing_request_id|invalid_queue_status)$/, "falGenerationErrors.queue"],
+  [/^fal_request_failed$/, "falGenerationErrors.request"],
+  [/^fal_media_read_failed$/, "falGenerationErrors.mediaRead"],
+  [/^fal_media_bytes$/, "falGenerationErrors.mediaBytes"],
+  [/^fal_media_type$/, "falGenerationErrors.mediaType"],
+  [/^fal_media_dimensions$/, "falGenerationErrors.mediaDimensions"],
+  [/^fal_media_ratio$/, "falGenerationErrors.mediaRatio"],
+  [/^fal_(?:missing_reference|extra_references|unsupported_media)$/, "falGenerationErrors.references"],
+];
+
+export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+
+/** The words for the user of whatever ended a generation. */
+export function formatGenerationError(error: unknown): string {
+  const message = messageOf(error);
+  const code = FAL_CODE.exec(message)?.[1];
+  if (!code) return message;
+  const key = FAL_GROUPS.find(([pattern]) => pattern.test(code))?.[1] ?? "falGenerationErrors.input";
+  return `${translate(key, { status: /\d+$/.exec(code)?.[0] ?? "" })} (${code})`;
+}
+
+/** A finished result that didn't arrive, or couldn't be kept, and may do so in a moment. */
+export class TemporaryDeliveryError extends Error {
+  override name = "TemporaryDeliveryError";
+
+  constructor(cause: unknown) {
+    super(messageOf(cause), { cause });
+  }
+}

@@ -1,0 +1,185 @@
+import { buildAudioMetadata, buildImageMetadata, buildVideoMetadata } from "../../canvas/model/node-metadata.ts";
+import type { CanvasNode, ImageItem, NodeMetadata } from "../../types/canvas.ts";
+import type { AssetRef, StoredMedia } from "../../types/media.ts";
+import { isActiveRemoteStatus, type NodeRemoteTaskSummary, type RemoteMediaTask } from "../../types/remote-task.ts";
+
+type Nodes = readonly CanvasNode[];
+/** What of a task its node tells. */
+export type TaskState = Pick<
+  RemoteMediaTask,
+  "id" | "capability" | "target" | "status" | "submittedAt" | "phase" | "progress" | "error" | "recoveryPhase"
+>;
+/** The picture of a node that a task writes into, or the node itself. */
+type Place = Pick<ImageItem, "id"> & Partial<ImageItem>;
+
+export const summarize = (task: TaskState): NodeRemoteTaskSummary => ({
+  ...(task.recoveryPhase && { recoveryPhase: task.recoveryPhase }),
+  id: task.id,
+  status: task.status,
+  ...(task.phase && { phase: task.phase }),
+  ...(task.progress !== undefined && { progress: task.progress }),
+  submittedAt: task.submittedAt,
+  ...(task.target.sourceNodeId && { sourceNodeId: task.target.sourceNodeId }),
+});
+
+const placeIn = (node: CanvasNode, { target }: TaskState): Place | undefined =>
+  target.itemId
+    ? node.metadata.images?.find((item) => item.id === target.itemId)
+    : ({ ...node.metadata, id: node.id } as Place);
+
+/** Where a task belongs, unless that place is gone or a newer task has taken it. */
+function findPlace(nodes: Nodes, task: TaskState): { node: CanvasNode; place: Place } | undefined {
+  const node = nodes.find(({ id }) => id === task.target.nodeId);
+  const place = node?.type === task.capability ? placeIn(node, task) : undefined;
+  const shown = place?.remoteTask;
+  const isTaken = shown && shown.id !== task.id && shown.submittedAt > task.submittedAt;
+  return node && place && !isTaken ? { node, place } : undefined;
+}
+
+export const isTaskTargetPresent = (nodes: Nodes, task: TaskState): boolean => findPlace(nodes, task) !== undefined;
+
+/** The task as its node shows it now; nothing when the node shows another one or is gone. */
+export function getEmbeddedTask(
+  nodes: Nodes,
+  task: TaskState,
+): (NodeRemoteTaskSummary & Pick<ImageItem, "errorDetails">) | undefined {
+  const place = findPlace(nodes, task)?.place;
+  const shown = place?.remoteTask;
+  return shown?.id === task.id ? { ...shown, errorDetails: place?.errorDetails } : undefined;
+}
+
+const equal = (a: unknown, b: unknown): boolean => a === b || JSON.stringify(a) === JSON.stringify(b);
+
+/** The same record when nothing would change; a field without a value is taken away. */
+function patched<T extends object>(before: T, patch: Partial<T>): T {
+  const fields = Object.keys(patch) as (keyof T)[];
+  if (fields.every((field) => equal(before[field], patch[field]))) return before;
+  const after = { ...before, ...patch };
+  for (const field of fields) if (after[field] === undefined) delete after[field];
+  return after;
+}
+
+const withMetadata = (node: CanvasNode, patch: NodeMetadata): CanvasNode => {
+  const metadata = patched(node.metadata, patch);
+  return metadata === node.metadata ? node : { ...node, metadata };
+};
+
+const replace = (nodes: Nodes, before: CanvasNode, after: CanvasNode): CanvasNode[] =>
+  (before === after ? nodes : nodes.map((node) => (node === before ? after : node))) as CanvasNode[];
+
+type State = Pick<ImageItem, "errorDetails"> & Partial<Pick<ImageItem, "status">>;
+
+function stateOf({ status, error }: TaskState): State {
+  if (isActiveRemoteStatus(status)) return { status: "loading", errorDetails: undefined };
+  return status === "succeeded" ? { errorDetails: undefined } : { status: "error", errorDetails: error || status };
+}
+
+/** A node of several pictures is as far as the best of them. */
+function statusOfItems(items: readonly ImageItem[]): Pick<NodeMetadata, "status" | "errorDetails"> {
+  if (items.some((item) => item.status === "success")) return { status: "success", errorDetails: undefined };
+  if (items.some((item) => item.status !== "error")) return { status: "loading", errorDetails: undefined };
+  return { status: "error", errorDetails: items[0]?.errorDetails };
+}
+
+function withState(node: CanvasNode, task: TaskState): CanvasNode {
+  const state = { ...stateOf(task), remoteTask: summarize(task) };
+  const { images = [] } = node.metadata;
+  if (!task.target.itemId) return withMetadata(node, state);
+  const items = images.map((item) => (item.id === task.target.itemId ? patched(item, state) : item));
+  return withMetadata(node, { images: items, remoteTask: undefined, ...statusOfItems(items) });
+}
+
+/** The configuration node that a task was started from shows how it goes. */
+function mirror(nodes: Nodes, target: CanvasNode, { target: { sourceNodeId } }: TaskState): CanvasNode[] {
+  const source = nodes.find((node) => node.id === sourceNodeId && node.type === "config");
+  const { status, errorDetails } = target.metadata;
+  return source ? replace(nodes, source, withMetadata(source, { status, errorDetails })) : (nodes as CanvasNode[]);
+}
+
+/** Writes how a task goes into its place. The same list comes back when there is nothing to change. */
+export function applyTaskStateToNodes(nodes: Nodes, task: TaskState): CanvasNode[] {
+  const found = findPlace(nodes, task);
+  const shown = found?.place.remoteTask;
+  // What has arrived stays, whatever is said about its task afterwards.
+  const isDelivered = shown?.id === task.id && shown.status === "succeeded";
+  if (!found || (isDelivered && task.status !== "succeeded")) return nodes as CanvasNode[];
+  const changed = withState(found.node, task);
+  return mirror(replace(nodes, found.node, changed), changed, task);
+}
+
+const sameFile = (a: AssetRef | undefined, b: AssetRef | undefined): boolean =>
+  a?.backend === "project-file" &&
+  b?.backend === "project-file" &&
+  a.assetId === b.assetId &&
+  a.revision === b.revision;
+
+const holds = (
+  { content, storageKey, assetRef }: Partial<Pick<ImageItem, "content" | "storageKey" | "assetRef">>,
+  media: StoredMedia,
+): boolean =>
+  sameFile(assetRef, media.assetRef) || (media.storageKey ? storageKey === media.storageKey : content === media.url);
+
+/** Whether the task's place shows this very medium. */
+export function isTaskOutputShown(nodes: Nodes, task: TaskState, output: StoredMedia): boolean {
+  const node = findPlace(nodes, task)?.node;
+  if (!node) return false;
+  const places = task.capability === "image" ? [node.metadata, ...(node.metadata.images ?? [])] : [node.metadata];
+  return places.some((place) => holds(place, output));
+}
+
+function withImage(node: CanvasNode, task: TaskState, output: StoredMedia): CanvasNode {
+  const { images = [], primaryImageId } = node.metadata;
+  const id = task.target.itemId ?? primaryImageId ?? node.id;
+  const { content, storageKey, assetRef } = buildImageMetadata(output);
+  const old = images.find((item) => item.id === id);
+  const item: ImageItem = {
+    id,
+    status: "success",
+    content: content ?? "",
+    ...(storageKey && { storageKey }),
+    ...(assetRef && { assetRef }),
+    naturalWidth: output.width ?? 0,
+    naturalHeight: output.height ?? 0,
+    bytes: output.bytes,
+    mimeType: output.mimeType,
+    ...(old?.remoteTask && { remoteTask: old.remoteTask }),
+  };
+  const items = old ? images.map((one) => (one === old ? item : one)) : [...images, item];
+  // The node itself shows its primary picture.
+  const isPrimary = !primaryImageId || primaryImageId === id;
+  const own = isPrimary && { ...NO_PLACE, ...buildImageMetadata(output), primaryImageId: id };
+  return withMetadata(node, { images: items, ...own });
+}
+
+/** A new medium has its own address: nothing of the former one's may stay beside it. */
+const NO_PLACE: NodeMetadata = { storageKey: undefined, assetRef: undefined };
+
+function withOutput(node: CanvasNode, task: TaskState, output: StoredMedia): CanvasNode {
+  switch (task.capability) {
+    case "image":
+      return withImage(node, task, output);
+    case "video":
+      return withMetadata(node, { ...NO_PLACE, ...buildVideoMetadata(output), errorDetails: undefined });
+    case "audio":
+      return withMetadata(node, { ...NO_PLACE, ...buildAudioMetadata(output), errorDetails: undefined });
+  }
+}
+
+export interface TaskDelivery {
+  projectId: string;
+  canvasId: string;
+  task: TaskState;
+  output?: { capability: RemoteMediaTask["capability"]; value: StoredMedia };
+}
+
+/** Puts a result and its task's state into the place that waits for it; once, however often it comes. */
+export function applyTaskDelivery(nodes: Nodes, { task, output }: Pick<TaskDelivery, "task" | "output">): CanvasNode[] {
+  if (!output) return applyTaskStateToNodes(nodes, task);
+  const found = findPlace(nodes, task);
+  if (!found || (found.place.remoteTask?.id === task.id && found.place.remoteTask.status === "succeeded")) {
+    return nodes as CanvasNode[];
+  }
+  const changed = withOutput(found.node, task, output.value);
+  const done: TaskState = { ...task, status: "succeeded", progress: 100, phase: undefined, error: undefined };
+  return applyTaskStateToNodes(replace(nodes, found.node, changed), done);
+}

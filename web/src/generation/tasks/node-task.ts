@@ -1,0 +1,58 @@
+import { type MessageKey, translate } from "../../app/i18n/runtime.ts";
+import type { CanvasNode, ImageItem } from "../../types/canvas.ts";
+import type { NodeRemoteTaskSummary, RemoteMediaTask } from "../../types/remote-task.ts";
+
+/** Adapters whose finished pictures can be asked for again. */
+const REFETCHABLE_IMAGES = ["fal.image", "lumavane.managed-image", "hiapi.image"];
+
+const itemOf = ({ metadata }: CanvasNode, itemId = metadata.primaryImageId): ImageItem | undefined =>
+  metadata.images?.find(({ id }) => id === itemId) ?? metadata.images?.[0];
+
+/** The task that writes into the node, or into one of its pictures. */
+export const findNodeRemoteTask = (node: CanvasNode, itemId?: string): NodeRemoteTaskSummary | undefined =>
+  itemId
+    ? node.metadata.images?.find(({ id }) => id === itemId)?.remoteTask
+    : (node.metadata.remoteTask ?? itemOf(node)?.remoteTask);
+
+export const getNodeRemoteTask = (node: CanvasNode): { task?: NodeRemoteTaskSummary; errorDetails?: string } => ({
+  task: findNodeRemoteTask(node),
+  errorDetails: itemOf(node)?.errorDetails ?? node.metadata.errorDetails,
+});
+
+/** Whether the service can be asked for this result again. Without its id, or without a record, there is nothing to ask for. */
+export const isRefetchable = ({ capability, adapterId, remoteTaskId }: RemoteMediaTask): boolean =>
+  remoteTaskId !== undefined &&
+  (capability === "video" || (capability === "image" && REFETCHABLE_IMAGES.includes(adapterId ?? "")));
+
+/** Whether a retry fetches the result that exists already, instead of paying for another one. */
+export function canRetryRemoteTask(node: CanvasNode, tasks: readonly RemoteMediaTask[], itemId?: string): boolean {
+  const task = findNodeRemoteTask(node, itemId);
+  if (task?.status === "submission_unknown") return true;
+  if (task?.status !== "failed" && task?.status !== "timed_out") return false;
+  const record = tasks.find(({ id }) => id === task.id);
+  return record !== undefined && isRefetchable(record);
+}
+
+const ERRORS: Readonly<Record<string, MessageKey>> = {
+  upstream_failed: "canvas.remoteTask.errorUpstreamFailed",
+  rejected_before_submit: "canvas.remoteTask.errorRejectedBeforeSubmit",
+  delivery_failed: "canvas.remoteTask.errorDeliveryFailed",
+};
+const STATUSES: Readonly<Record<string, MessageKey>> = {
+  timed_out: "canvas.remoteTask.timedOut",
+  interrupted: "canvas.remoteTask.interrupted",
+  submission_unknown: "canvas.remoteTask.submissionUnknown",
+  failed: "canvas.remoteTask.failed",
+};
+
+export function remoteTaskErrorText(
+  task: NodeRemoteTaskSummary | undefined,
+  errorDetails: string | undefined,
+  t = translate,
+): string {
+  if (errorDetails && errorDetails !== task?.status) {
+    const known = ERRORS[errorDetails];
+    return known ? t(known) : errorDetails;
+  }
+  return t(STATUSES[task?.status ?? ""] ?? "canvas.node.failed");
+}

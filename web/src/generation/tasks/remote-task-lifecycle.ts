@@ -1,0 +1,49 @@
+import { useEffect } from "react";
+import { useProjectStore } from "../../canvas/store/project-store.ts";
+import { messageOf } from "./errors.ts";
+import { followRemoteTasks } from "./remote-tasks.ts";
+import { useRemoteTaskStore } from "./task-store.ts";
+
+const LOAD_RETRY_MS = 15_000;
+let mounted = 0;
+
+const tellActiveCount = (count: number) => window.lumavane?.tasks.setActiveCount(count);
+
+/** The host asks before it closes the program while tasks run. */
+function useActiveCount() {
+  const count = useRemoteTaskStore((state) => state.activeCount());
+  useEffect(() => tellActiveCount(count), [count]);
+  useEffect(() => {
+    mounted += 1;
+    return () => {
+      mounted -= 1;
+      tellActiveCount(mounted > 0 ? useRemoteTaskStore.getState().activeCount() : 0);
+    };
+  }, []);
+}
+
+/** Reads the records; a database that fails now may answer later. */
+function useTaskRecords(): boolean {
+  const isLoaded = useRemoteTaskStore((state) => state.hydrated);
+  useEffect(() => {
+    if (isLoaded) return;
+    const load = () =>
+      useRemoteTaskStore
+        .getState()
+        .flush()
+        .catch((error: unknown) => console.error(`[remote-media-task] records are unavailable: ${messageOf(error)}`));
+    void load();
+    const timer = setInterval(() => void load(), LOAD_RETRY_MS);
+    return () => clearInterval(timer);
+  }, [isLoaded]);
+  return isLoaded;
+}
+
+/** Rendered once, at the root of the page. */
+export function RemoteTaskLifecycle(): null {
+  const hasProjects = useProjectStore((state) => state.hydrated && state.hydrationStatus === "success");
+  const hasRecords = useTaskRecords();
+  useActiveCount();
+  useEffect(() => (hasProjects && hasRecords ? followRemoteTasks() : undefined), [hasProjects, hasRecords]);
+  return null;
+}

@@ -1,0 +1,176 @@
+import { translate } from "../../app/i18n/runtime.ts";
+import type { AiConfig } from "../../types/ai-config.ts";
+import type { ReferenceImage, ReferenceMedia } from "../../types/media.ts";
+import type { RemoteMediaTask, RemoteMediaTaskTarget, ScriptSource } from "../../types/remote-task.ts";
+import type { AdapterContext, GenerationParams, RemoteMediaAdapter } from "../adapters/contract.ts";
+import { parseBooleanText, resolveChannelForModel, resolveModelConfig } from "../config/model-config.ts";
+import { resolveRequestModelName } from "../entry/generate-media.ts";
+import { compressReferenceImages, hasMaskParam } from "../references/compress-references.ts";
+import { readReferenceImage } from "../references/reference-files.ts";
+import { withReferenceImageSession } from "../references/session.ts";
+import { RequestError } from "../shared/errors.ts";
+import { assertAiSourceAvailable } from "../sources/ai-source-store.ts";
+import { commitTaskState } from "./canvas-delivery.ts";
+import { formatGenerationError, messageOf } from "./errors.ts";
+import { type ExecutionPlan, resolveExecutionMode } from "./plan.ts";
+import { submitWithScript } from "./script-tasks.ts";
+import { submitTask } from "./submit-task.ts";
+import type { SendAgain, TaskDesk } from "./task-desk.ts";
+
+/** What was prepared for a service in advance goes to it as it is. */
+export type PreparedRequest = Partial<Pick<AdapterContext, "prompt" | "images" | "audios" | "videos" | "params">>;
+
+export interface RemoteGenerationRequest {
+  config: AiConfig;
+  capability: RemoteMediaTask["capability"];
+  target: RemoteMediaTaskTarget;
+  prompt: string;
+  references?: readonly ReferenceImage[];
+  audioReferences?: readonly ReferenceMedia[];
+  videoReferences?: readonly ReferenceMedia[];
+  preparedMedia?: PreparedRequest;
+  preparedGeneration?: PreparedRequest;
+  scriptSource?: ScriptSource;
+}
+
+type RemotePlan = Extract<ExecutionPlan, { mode: "remote_task" }>;
+
+function defaultParams(config: AiConfig, capability: RemoteMediaTask["capability"]): GenerationParams {
+  const { size, quality, background } = config;
+  switch (capability) {
+    case "image":
+      return { count: 1, size, quality, ...(background && { background }) };
+    case "video":
+      return {
+        seconds: config.videoSeconds,
+        resolution: config.vquality,
+        ratio: size,
+        generateAudio: parseBooleanText(config.videoGenerateAudio, true),
+        watermark: parseBooleanText(config.videoWatermark, false),
+      };
+    case "audio":
+      return {
+        voice: config.audioVoice,
+        format: config.audioFormat,
+        speed: config.audioSpeed,
+        instructions: config.audioInstructions.trim(),
+      };
+  }
+}
+
+const urlsOf = (references: readonly ReferenceMedia[] | undefined) => references?.map(({ url }) => url);
+
+async function buildContext(request: RemoteGenerationRequest, ref: string): Promise<AdapterContext> {
+  const { capability, references = [], audioReferences, videoReferences } = request;
+  const config = withReferenceImageSession(resolveModelConfig(request.config, ref));
+  const prepared = request.preparedGeneration ?? request.preparedMedia;
+  return {
+    config,
+    channelId: resolveChannelForModel(request.config, ref).id,
+    prompt: prepared?.prompt ?? request.prompt,
+    images: prepared?.images ?? (await Promise.all(references.map((reference) => readReferenceImage(reference)))),
+    audios: prepared?.audios ?? urlsOf(audioReferences),
+    videos: prepared?.videos ?? urlsOf(videoReferences),
+    params: prepared?.params ?? defaultParams(config, capability),
+  };
+}
+
+function adapterOf({ services }: TaskDesk, plan: RemotePlan): RemoteMediaAdapter | undefined {
+  const adapter = services.getAdapter(plan.adapterId);
+  return adapter?.execution === "remote_task" ? adapter : undefined;
+}
+
+function createTask(
+  { services }: TaskDesk,
+  request: RemoteGenerationRequest,
+  plan: RemotePlan,
+  { config, channelId }: AdapterContext,
+  isIdempotent: boolean,
+): RemoteMediaTask {
+  const { capability, target, scriptSource } = request;
+  const outputFormat = { image: "png", video: undefined, audio: config.audioFormat }[capability];
+  return services.records.getState().createTask({
+    capability,
+    target,
+    channelId,
+    modelName: config.model,
+    baseUrlSnapshot: config.baseUrl,
+    ...(outputFormat && { outputFormat }),
+    ...(isIdempotent && { idempotencyKey: crypto.randomUUID() }),
+    ...(scriptSource && { scriptSource }),
+    now: services.clock.now(),
+    ...(plan.remote
+      ? { timeoutMinutes: plan.remote.timeoutMinutes, queryScriptSnapshot: plan.remote.queryScript }
+      : {
+          timeoutMinutes: plan.timeoutMinutes,
+          adapterId: plan.adapterId,
+          adapterVersion: plan.adapterVersion,
+        }),
+  });
+}
+
+/** Nothing is sent before the task is kept and its node shows it. */
+async function keepFirst(desk: TaskDesk, task: RemoteMediaTask): Promise<boolean> {
+  try {
+    await desk.services.records.getState().flush();
+    if ((await commitTaskState(desk.services, task)) !== "missing_target")
+      return desk.findActive(task.id) !== undefined;
+  } catch (cause) {
+    const text = translate("canvas.remoteTask.initialPersistFailed", { message: messageOf(cause) });
+    // Where nothing can be kept this end can't either, for now. The caller hears of it at once.
+    void desk.end(task.id, { status: "failed", error: text });
+    throw new RequestError(text, { cause });
+  }
+  await desk.end(task.id, { status: "interrupted" });
+  return false;
+}
+
+/** The request as it will be sent, each time alike. */
+async function prepareSending(
+  { capability }: RemoteGenerationRequest,
+  context: AdapterContext,
+  plan: RemotePlan,
+  adapter: RemoteMediaAdapter | undefined,
+): Promise<SendAgain> {
+  await assertAiSourceAvailable(capability);
+  const preserveOriginal = hasMaskParam(context.params);
+  context.images = await compressReferenceImages(context.config, context.images, { preserveOriginal });
+  return (signal) => {
+    context.signal = signal;
+    if (plan.remote) return submitWithScript(capability, plan.remote.submitScript, context);
+    if (!adapter) throw new Error(`Remote media task adapter ${plan.adapterId} is unavailable`);
+    return adapter.submit(context);
+  };
+}
+
+/**
+ * Starts a long generation: its record is kept, its node shows it, then it is sent. What happens from there on is
+ * told by the record; only a request that could not be sent at all fails here.
+ */
+export async function startGeneration(desk: TaskDesk, request: RemoteGenerationRequest): Promise<RemoteMediaTask> {
+  const { capability, config } = request;
+  const plan = resolveExecutionMode({ config, capability, phase: "first" }, desk.services.getAdapter);
+  if (plan.mode === "direct") throw new RequestError(translate("canvas.remoteTask.invalidScripts"));
+  const ref = resolveRequestModelName({ config, modality: capability === "audio" ? "speech" : capability });
+  const adapter = adapterOf(desk, plan);
+  const context = await buildContext(request, ref);
+  await adapter?.validate?.(context);
+
+  const task = createTask(desk, request, plan, context, adapter?.idempotentSubmit === true);
+  const { id } = task;
+  if (task.idempotencyKey) context.idempotencyKey = task.idempotencyKey;
+  // From here on the task is this page's own: nobody takes it for one that an earlier page left behind.
+  const preparing = new AbortController();
+  desk.submitting.set(id, preparing);
+  try {
+    if (await keepFirst(desk, task)) {
+      const send = await prepareSending(request, context, plan, adapter).catch(async (error: unknown) => {
+        await desk.end(id, { status: "failed", error: formatGenerationError(error) });
+      });
+      if (send && desk.findActive(id)) await submitTask(desk, task, send);
+    }
+  } finally {
+    if (desk.submitting.get(id) === preparing) desk.submitting.delete(id);
+  }
+  return desk.find(id) ?? task;
+}

@@ -1,0 +1,103 @@
+import { translate } from "../../app/i18n/runtime.ts";
+import { discardRemoteImage, releaseRemoteImageLease, uploadRemoteImage } from "../../canvas/media/image-store.ts";
+import {
+  discardRemoteMedia,
+  downloadRemoteMedia,
+  releaseRemoteMediaLease,
+  uploadRemoteMedia,
+} from "../../canvas/media/media-store.ts";
+import { type CanvasAssetTarget, storeCanvasImage, storeCanvasMedia } from "../../canvas/media/project-assets.ts";
+import { projectBridge } from "../../canvas/media/project-files.ts";
+import { DownloadStatusError } from "../../canvas/media/remote-download.ts";
+import type { StoredMedia } from "../../types/media.ts";
+import type { RemoteMediaTask, RemoteTaskRunContext } from "../../types/remote-task.ts";
+import type { GenerationResult } from "../adapters/contract.ts";
+import { audioMimeType } from "../config/audio-options.ts";
+import { RequestError } from "../shared/errors.ts";
+import { assertNoJsonBody } from "../shared/media-answer.ts";
+import { isRetryableStatus, TemporaryDeliveryError } from "./errors.ts";
+import type { StoreTaskResult, TaskOutput, TaskPlace } from "./services.ts";
+
+const REFUSALS = {
+  image: "common.imageReadFailed",
+  video: "apiErrors.videoDownloadFailed",
+  audio: "apiErrors.audioGenerationFailed",
+} as const;
+
+const ADDRESS = /^(?:https?|data|blob):/i;
+/** Shorter ones are paths, which look alike. */
+const BASE64 = /^[a-z0-9+/\s]{64,}={0,2}\s*$/i;
+
+/** An address that may be fetched, for whatever a service calls its result. */
+export function mediaAddress(source: string, mimeType: string): string | undefined {
+  const text = source.trim();
+  if (ADDRESS.test(text)) return text;
+  return BASE64.test(text) ? `data:${mimeType};base64,${text}` : undefined;
+}
+
+interface Source {
+  source: Blob | string;
+  mimeType: string;
+}
+
+function sourceOf(result: GenerationResult, { outputFormat = "mp3" }: RemoteMediaTask): Source {
+  if (result.kind === "image") return { source: result.sources[0] ?? "", mimeType: "image/png" };
+  const mimeType = result.kind === "video" ? "video/mp4" : audioMimeType(outputFormat);
+  return { source: result.source, mimeType: result.mimeType || mimeType };
+}
+
+async function download(address: string, { signal }: RemoteTaskRunContext): Promise<Blob> {
+  try {
+    return await downloadRemoteMedia(address, signal);
+  } catch (error) {
+    const isFinal = signal.aborted || (error instanceof DownloadStatusError && !isRetryableStatus(error));
+    throw isFinal ? error : new TemporaryDeliveryError(error);
+  }
+}
+
+/** The result's bytes. A page or a message of the service is never taken for them. */
+async function read(task: RemoteMediaTask, result: GenerationResult, context: RemoteTaskRunContext): Promise<Blob> {
+  const refusal = translate(REFUSALS[task.capability]);
+  const { source, mimeType } = sourceOf(result, task);
+  const address = source instanceof Blob ? undefined : mediaAddress(source, mimeType);
+  if (result.kind !== task.capability || (!address && !(source instanceof Blob))) throw new RequestError(refusal);
+  const blob = address ? await download(address, context) : (source as Blob);
+  await assertNoJsonBody(blob, refusal);
+  if (blob.size === 0 || blob.type.startsWith("text/")) throw new RequestError(refusal);
+  // Storage services often tell no more than that it is a file.
+  return blob.type.startsWith(`${task.capability}/`) ? blob : new Blob([blob], { type: mimeType });
+}
+
+async function storeInDatabase(
+  { capability }: RemoteMediaTask,
+  blob: Blob,
+  context: RemoteTaskRunContext,
+): Promise<TaskOutput> {
+  const isImage = capability === "image";
+  const media = isImage ? await uploadRemoteImage(blob, context) : await uploadRemoteMedia(blob, capability, context);
+  return {
+    media,
+    keep: () => (isImage ? releaseRemoteImageLease : releaseRemoteMediaLease)(media),
+    discard: () => (isImage ? discardRemoteImage : discardRemoteMedia)(media),
+  };
+}
+
+async function storeInProject(task: RemoteMediaTask, blob: Blob, place: TaskPlace): Promise<TaskOutput> {
+  const target: CanvasAssetTarget = { ...place, source: { type: "generated", ...task.scriptSource } };
+  let media: StoredMedia;
+  try {
+    media = await (task.capability === "image" ? storeCanvasImage : storeCanvasMedia)(blob, target);
+  } catch (error) {
+    throw new TemporaryDeliveryError(error);
+  }
+  // The user's folder is his: a file that has arrived there stays.
+  return { media, keep: () => {}, discard: async () => {} };
+}
+
+/** On the desktop a result becomes a file of its project, elsewhere a leased blob of the page's database. */
+export const storeTaskResult: StoreTaskResult = async (task, result, findPlace, context) => {
+  const blob = await read(task, result, context);
+  const place = findPlace();
+  if (!place) return undefined;
+  return projectBridge() ? storeInProject(task, blob, place) : storeInDatabase(task, blob, context);
+};

@@ -1,0 +1,60 @@
+import { isAbort } from "../shared/errors.ts";
+import { type Clock, pause, raceAbort } from "./clock.ts";
+import { formatGenerationError, isNetworkFailure, isPendingSubmission, isRetryableStatus } from "./errors.ts";
+
+export const REMOTE_TASK_BACKOFF_MS = [3_000, 6_000, 12_000, 24_000, 30_000] as const;
+export const backoff = (failures: number): number => REMOTE_TASK_BACKOFF_MS[Math.min(failures, 4)] ?? 30_000;
+
+const RESUBMISSIONS = 3;
+
+export type SubmissionOutcome =
+  | { kind: "submitted"; remoteTaskId: string }
+  | { kind: "failed"; error: string }
+  /** The service may have accepted it, and may charge for it. */
+  | { kind: "unknown" }
+  | { kind: "stopped" };
+
+export interface Submission {
+  clock: Clock;
+  signal: AbortSignal;
+  /** The same request each time. */
+  send(): Promise<{ taskId: string }>;
+  /** The service knows a repeated request by its key; any other one is never sent twice. */
+  isIdempotent: boolean;
+  /** An id that came when nobody waited for it any more: the service is at work all the same. */
+  keepLateId(remoteTaskId: string): void;
+}
+
+export async function runSubmission({
+  clock,
+  signal,
+  send,
+  isIdempotent,
+  keepLateId,
+}: Submission): Promise<SubmissionOutcome> {
+  let attempt = 0;
+  for (;;) {
+    let delay: number;
+    try {
+      if (signal.aborted) return { kind: "stopped" };
+      const sent = send();
+      sent.then(
+        ({ taskId }) => signal.aborted && keepLateId(taskId),
+        () => undefined,
+      );
+      const { taskId } = await raceAbort(sent, signal);
+      return { kind: "submitted", remoteTaskId: taskId };
+    } catch (error) {
+      if (signal.aborted) return { kind: "stopped" };
+      if (isIdempotent && isPendingSubmission(error)) delay = error.retryAfterMs;
+      else {
+        const isOpen = isNetworkFailure(error) || isAbort(error) || (isIdempotent && isRetryableStatus(error));
+        if (!isOpen) return { kind: "failed", error: formatGenerationError(error) };
+        if (!isIdempotent || attempt === RESUBMISSIONS) return { kind: "unknown" };
+        delay = backoff(attempt);
+        attempt += 1;
+      }
+    }
+    await pause(clock, delay, signal);
+  }
+}

@@ -1,0 +1,63 @@
+import { translate } from "../../app/i18n/runtime.ts";
+import type { RemoteMediaTask } from "../../types/remote-task.ts";
+import { atTime } from "./clock.ts";
+import { messageOf } from "./errors.ts";
+import { runSubmission, type SubmissionOutcome } from "./submission.ts";
+import type { SendAgain, TaskDesk } from "./task-desk.ts";
+
+/** The id is what a paid result is found by: it is kept whatever else has happened to the task. */
+async function keepRemoteId(desk: TaskDesk, { id }: RemoteMediaTask, remoteTaskId: string): Promise<void> {
+  try {
+    const kept = await desk.update(id, { remoteTaskId, status: "pending", error: undefined });
+    if (!kept) await desk.services.records.getState().persistTaskPatches([{ id, patch: { remoteTaskId } }]);
+  } catch (error) {
+    const text = translate("canvas.remoteTask.remoteIdPersistFailed", { message: messageOf(error) });
+    await desk.end(id, { status: "failed", error: text, remoteTaskId });
+  }
+}
+
+async function conclude(desk: TaskDesk, task: RemoteMediaTask, outcome: SubmissionOutcome): Promise<void> {
+  const { id } = task;
+  switch (outcome.kind) {
+    case "submitted":
+      return keepRemoteId(desk, task, outcome.remoteTaskId);
+    case "failed":
+      return desk.end(id, { status: "failed", error: outcome.error });
+    case "unknown":
+      return desk.end(id, { status: "submission_unknown", error: desk.unknownText(id) });
+    case "stopped":
+      // Whoever stopped it says how it ends; a deadline doesn't. What can be sent again safely stays open for that.
+      if (desk.now < task.deadlineAt) return;
+      return desk.end(id, {
+        status: desk.sendAgain.has(id) ? "submission_unknown" : "timed_out",
+        error: desk.unknownText(id),
+      });
+  }
+}
+
+/** Sends a task that is kept and shown already, and keeps what becomes of it. */
+export async function submitTask(desk: TaskDesk, task: RemoteMediaTask, send: SendAgain): Promise<void> {
+  const { clock, records } = desk.services;
+  const { id, deadlineAt, idempotencyKey } = task;
+  const stop = new AbortController();
+  const isIdempotent = idempotencyKey !== undefined;
+  if (isIdempotent) desk.sendAgain.set(id, send);
+  desk.submitting.set(id, stop);
+  const cancelDeadline = atTime(clock, deadlineAt, () =>
+    stop.abort(new DOMException("Remote media task submission timed out", "TimeoutError")),
+  );
+  try {
+    const outcome = await runSubmission({
+      clock,
+      signal: stop.signal,
+      send: () => send(stop.signal),
+      isIdempotent,
+      keepLateId: (remoteTaskId) => records.getState().patchTask(id, { remoteTaskId }),
+    });
+    await conclude(desk, task, outcome);
+  } finally {
+    cancelDeadline();
+    if (desk.submitting.get(id) === stop) desk.submitting.delete(id);
+    if (desk.find(id)?.status !== "submission_unknown") desk.sendAgain.delete(id);
+  }
+}

@@ -1,0 +1,217 @@
+import { collectMediaStorageKeys, readStorageReferences } from "../../canvas/media/storage-references.ts";
+import { assertNever } from "../../lib/assert-never.ts";
+import type { RemoteMediaTask, RemoteTaskRunContext } from "../../types/remote-task.ts";
+import type { GenerationResult, RemoteQueryResult } from "../adapters/contract.ts";
+import { commitTaskState, deliverResult } from "./canvas-delivery.ts";
+import { atTime, pause, raceAbort } from "./clock.ts";
+import {
+  formatGenerationError,
+  isNetworkFailure,
+  isRetryableStatus,
+  messageOf,
+  TemporaryDeliveryError,
+} from "./errors.ts";
+import { isRefetchable } from "./node-task.ts";
+import { freshDeadline, type TaskPatch } from "./record.ts";
+import { backoff, REMOTE_TASK_BACKOFF_MS } from "./submission.ts";
+import type { TaskDesk } from "./task-desk.ts";
+import { prepareQuery, type TaskQuery } from "./task-query.ts";
+
+export const POLL_INTERVAL_MS = 15_000;
+
+/** How long to wait until the next look at the task; nothing when there is nothing left to do. */
+type Next = number | undefined;
+
+/** A result that can't be fetched again later is asked for once more when its time is over: the machine may have slept. */
+const LATE_LOOKS = 5;
+const LATE_LOOK_MS = 60_000;
+
+/**
+ * Follows one task until it ends. A run that was stopped changes nothing any more: whatever still comes back to it
+ * is dropped.
+ */
+export class TaskRun {
+  readonly #desk: TaskDesk;
+  readonly #id: string;
+  readonly #stop = new AbortController();
+  #failures = 0;
+  #lateLooks = 0;
+  #isWaiting = false;
+
+  constructor(desk: TaskDesk, id: string) {
+    this.#desk = desk;
+    this.#id = id;
+  }
+
+  /** Between two looks at the task, when a new run may take over at once. */
+  get isWaiting(): boolean {
+    return this.#isWaiting;
+  }
+
+  stop(): void {
+    this.#stop.abort(new DOMException("Remote media task stopped", "AbortError"));
+  }
+
+  async follow(): Promise<void> {
+    const { signal } = this.#stop;
+    while (!signal.aborted) {
+      const delay = await this.#step().catch((error: unknown) => this.#survive(error));
+      const task = this.#desk.findActive(this.#id);
+      if (delay === undefined || !task || signal.aborted) return;
+      this.#isWaiting = true;
+      await pause(this.#desk.services.clock, this.#untilNext(task, delay), signal);
+      this.#isWaiting = false;
+    }
+  }
+
+  #untilNext({ deadlineAt }: RemoteMediaTask, delay: number): number {
+    const left = deadlineAt - this.#desk.now;
+    return left > 0 ? Math.min(delay, left) : delay;
+  }
+
+  /** What can't be written now is found out again at the next look. */
+  #survive(error: unknown): Next {
+    if (this.#stop.signal.aborted) return undefined;
+    console.error(`[remote-media-task] task ${this.#id} transition failed: ${messageOf(error)}`);
+    return this.#failLater();
+  }
+
+  #failLater(): number {
+    this.#failures += 1;
+    return backoff(this.#failures - 1);
+  }
+
+  async #step(): Promise<Next> {
+    const { submitting, services, now } = this.#desk;
+    const task = this.#desk.findActive(this.#id);
+    if (!task || this.#desk.isEnding(task.id)) return undefined;
+    if (!task.remoteTaskId) {
+      if (submitting.has(task.id)) return undefined;
+      return this.#end({ status: "submission_unknown", error: this.#desk.unknownText(task.id) });
+    }
+    if (now >= task.deadlineAt) {
+      if (isRefetchable(task) || this.#lateLooks === LATE_LOOKS) return this.#end({ status: "timed_out" });
+      this.#lateLooks += 1;
+    }
+    const query = prepareQuery(services, task, task.remoteTaskId);
+    if (typeof query === "function") return this.#ask(task, query);
+    await this.#show({ status: "waiting_configuration", error: query.error });
+    return POLL_INTERVAL_MS;
+  }
+
+  async #end(end: Parameters<TaskDesk["end"]>[1]): Promise<undefined> {
+    await this.#desk.end(this.#id, end);
+  }
+
+  /** First kept, then seen. A node that is away for now may come back, with an undo or a move. */
+  async #show(patch: TaskPatch): Promise<void> {
+    const before = this.#desk.findActive(this.#id);
+    const fields = Object.keys(patch) as (keyof TaskPatch)[];
+    const isNew = fields.some((field) => before?.[field] !== patch[field]);
+    const task = isNew ? await this.#desk.update(this.#id, patch) : before;
+    if (task && !this.#stop.signal.aborted) await commitTaskState(this.#desk.services, task);
+  }
+
+  /** Works until the deadline, or until the run is stopped; then the signal is aborted. */
+  async #within<T>(deadlineAt: number, work: (signal: AbortSignal) => Promise<T>): Promise<T> {
+    const over = new AbortController();
+    const cancel = atTime(this.#desk.services.clock, deadlineAt, () =>
+      over.abort(new DOMException("Remote media task timed out", "TimeoutError")),
+    );
+    try {
+      return await work(AbortSignal.any([this.#stop.signal, over.signal]));
+    } finally {
+      cancel();
+    }
+  }
+
+  #ask(task: RemoteMediaTask, query: TaskQuery): Promise<Next> {
+    this.#desk.services.records.getState().patchTask(task.id, { lastPolledAt: this.#desk.now });
+    const onPhase = (phase: TaskPatch["phase"]) => this.#show({ phase, recoveryPhase: undefined });
+    const isLate = this.#desk.now >= task.deadlineAt;
+    return this.#within(isLate ? this.#desk.now + LATE_LOOK_MS : task.deadlineAt, async (signal) => {
+      let answer: RemoteQueryResult;
+      try {
+        answer = await raceAbort(query(signal, onPhase), signal);
+      } catch (error) {
+        return signal.aborted ? this.#cutOff() : this.#fail(error);
+      }
+      return this.#take(task, answer);
+    });
+  }
+
+  #cutOff(): Promise<Next> | undefined {
+    return this.#stop.signal.aborted ? undefined : this.#end({ status: "timed_out" });
+  }
+
+  async #fail(error: unknown): Promise<Next> {
+    const text = formatGenerationError(error);
+    if (!isNetworkFailure(error) && !isRetryableStatus(error)) return this.#end({ status: "failed", error: text });
+    const delay = this.#failLater();
+    await this.#show({ status: "waiting_network", error: text });
+    return delay;
+  }
+
+  async #take(task: RemoteMediaTask, answer: RemoteQueryResult): Promise<Next> {
+    switch (answer.status) {
+      case "pending": {
+        this.#failures = 0;
+        if (this.#desk.now >= task.deadlineAt) return this.#end({ status: "timed_out" });
+        const { phase, progress, recoveryPhase } = answer;
+        const cleared = { error: undefined, recoveryRequested: undefined };
+        await this.#show({ status: "pending", phase, progress, recoveryPhase, ...cleared });
+        return POLL_INTERVAL_MS;
+      }
+      case "failed":
+      case "submission_unknown":
+        return this.#end({ status: answer.status, error: formatGenerationError(answer.error) });
+      case "succeeded":
+        return this.#deliver(task, answer.result);
+      default:
+        return assertNever(answer);
+    }
+  }
+
+  #context(signal: AbortSignal): RemoteTaskRunContext {
+    const { projects } = this.#desk.services;
+    return {
+      signal,
+      isActive: () => !signal.aborted && this.#desk.findActive(this.#id) !== undefined,
+      isStorageKeyReferenced(key) {
+        const others = readStorageReferences();
+        return !others || collectMediaStorageKeys([projects.getState().projects, others]).has(key);
+      },
+    };
+  }
+
+  /** A finished result gets its own time to arrive, however late it was finished. */
+  #deliver(task: RemoteMediaTask, result: GenerationResult): Promise<Next> {
+    const deadlineAt = Math.max(task.deadlineAt, freshDeadline(this.#desk.now, task));
+    return this.#within(deadlineAt, async (signal) => {
+      for (let attempt = 0; ; attempt += 1) {
+        await this.#tell({ status: "pending", phase: "downloading", error: undefined, deadlineAt });
+        try {
+          const answer = await deliverResult(this.#desk.services, task, result, this.#context(signal));
+          return await this.#end({ status: answer === "missing_target" ? "interrupted" : "succeeded" });
+        } catch (error) {
+          if (signal.aborted) return this.#cutOff();
+          const text = formatGenerationError(error);
+          const isFinal = !(error instanceof TemporaryDeliveryError) || attempt === REMOTE_TASK_BACKOFF_MS.length;
+          if (isFinal) return this.#end({ status: "failed", error: text });
+          await this.#tell({ status: "waiting_network", error: text });
+        }
+        await pause(this.#desk.services.clock, backoff(attempt), signal);
+        if (signal.aborted) return this.#cutOff();
+      }
+    });
+  }
+
+  /** The result matters more than what is told of its way. */
+  async #tell(patch: TaskPatch): Promise<void> {
+    try {
+      await this.#show(patch);
+    } catch (error) {
+      console.error(`[remote-media-task] task ${this.#id} intermediate persistence failed: ${messageOf(error)}`);
+    }
+  }
+}
