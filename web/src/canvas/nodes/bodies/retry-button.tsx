@@ -1,10 +1,10 @@
 import { RotateCcw } from "lucide-react";
 import { useTranslation } from "../../../app/i18n/runtime.ts";
+import { canRetryRemoteTask } from "../../../generation/tasks/node-task.ts";
 import type { CanvasNode } from "../../../types/canvas.ts";
 import { retryNode } from "../../page/actions/retry-node.ts";
 import { currentCanvas } from "../../page/canvas-session.ts";
 import { nodeFeatures, useNodeFeature } from "../features.ts";
-import { canRetryRemoteTask } from "../node-task.ts";
 import { NodeButton } from "./face.tsx";
 
 /** Makes a failed node, or one of its pictures, again. */

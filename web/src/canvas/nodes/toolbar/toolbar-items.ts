@@ -12,6 +12,7 @@ import {
   WandSparkles,
 } from "lucide-react";
 import type { MessageKey } from "../../../app/i18n/runtime.ts";
+import { canRetryRemoteTask } from "../../../generation/tasks/node-task.ts";
 import { type CanvasNode, CanvasNodeType } from "../../../types/canvas.ts";
 import { stepFontSize, togglePanel } from "../../page/actions/change-node.ts";
 import { downloadNode } from "../../page/actions/download.ts";
@@ -23,7 +24,6 @@ import { currentCanvas } from "../../page/canvas-session.ts";
 import { deleteNodes } from "../../page/interaction/delete-nodes.ts";
 import type { OpenCanvas } from "../../page/open-canvas.ts";
 import { nodeFeatures } from "../features.ts";
-import { canRetryRemoteTask } from "../node-task.ts";
 import { quickToolItems } from "./quick-tools.ts";
 import type { ToolbarItem } from "./toolbar-item.ts";
 
