@@ -175,7 +175,7 @@ function Notices({ selection, channel }: { selection: ModelSelection; channel: C
 
 function ListHead({ selection, existing }: { selection: ModelSelection; existing: number }) {
   const { t } = useTranslation();
-  const { isAutodl, tab, setTab, news, visible, ticked, tick } = selection;
+  const { isAutodl, tab, setTab, news, visible, ticked, tick, isAvailable } = selection;
   const selected = visible.filter((name) => ticked.has(name)).length;
   const tabs: { value: SelectionTab; label: string }[] = [
     {
@@ -191,7 +191,12 @@ function ListHead({ selection, existing }: { selection: ModelSelection; existing
         {t("config.modelSelect.visibleSelected", { selected, total: visible.length })}
       </span>
       <div className="flex gap-1">
-        <Button variant="ghost" size="sm" disabled={visible.length === 0} onClick={() => tick(visible, true)}>
+        <Button
+          variant="ghost"
+          size="sm"
+          disabled={visible.length === 0}
+          onClick={() => tick(visible.filter(isAvailable), true)}
+        >
           {t("config.modelSelect.selectVisible")}
         </Button>
         <Button variant="ghost" size="sm" disabled={selected === 0} onClick={() => tick(visible, false)}>
@@ -204,13 +209,23 @@ function ListHead({ selection, existing }: { selection: ModelSelection; existing
 
 function ModelList({ selection, channel }: { selection: ModelSelection; channel: Channel }) {
   const { t } = useTranslation();
-  const { tab, visible, fetching, catalog } = selection;
+  const { tab, visible, fetching, catalog, ticked, tick, setDetail } = selection;
   return (
     <div className="min-h-0 flex-1 overflow-y-auto px-5 py-3">
       {visible.length > 0 ? (
         <ul className="grid gap-2 sm:grid-cols-2">
           {visible.map((name) => (
-            <SelectableModel key={name} name={name} channel={channel} selection={selection} />
+            <SelectableModel
+              key={name}
+              name={name}
+              channel={channel}
+              title={selection.entryOf(name)?.displayName}
+              metadata={selection.metadataOf(name)}
+              checked={ticked.has(name)}
+              available={selection.isAvailable(name)}
+              onTick={tick}
+              onDetail={setDetail}
+            />
           ))}
         </ul>
       ) : (

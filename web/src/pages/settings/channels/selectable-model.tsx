@@ -1,32 +1,34 @@
 import { Info } from "lucide-react";
-import { useId } from "react";
+import { memo, useId } from "react";
 import { useTranslation } from "../../../app/i18n/runtime.ts";
 import { Checkbox } from "../../../app/ui/checkbox.tsx";
 import { cn } from "../../../app/ui/cn.ts";
 import { IconButton } from "../../../app/ui/icon-button.tsx";
+import { isAutodlChannel } from "../../../generation/config/model-routes.ts";
 import { getAutodlWorkflow } from "../../../lib/models/autodl/workflows.ts";
 import { getFalProfile } from "../../../lib/models/fal/profiles.ts";
 import type { Channel } from "../../../types/ai-config.ts";
 import { ModelInferenceSummary } from "./model-inference-summary.tsx";
-import type { ModelSelection } from "./use-model-selection.ts";
 
-/** One model with its check box. */
-export function SelectableModel({
-  name,
-  channel,
-  selection,
-}: {
+interface Props {
   name: string;
   channel: Channel;
-  selection: ModelSelection;
-}) {
+  title?: string;
+  metadata?: Record<string, unknown>;
+  checked: boolean;
+  available: boolean;
+  onTick: (names: readonly string[], on: boolean) => void;
+  onDetail: (name: string) => void;
+}
+
+/** One model with its check box. Lists hold hundreds: only the ones that change are drawn again. */
+export const SelectableModel = memo(function SelectableModel(props: Props) {
+  const { name, channel, title = name, metadata, checked, available, onTick, onDetail } = props;
   const { t } = useTranslation();
   const id = useId();
-  const { isAutodl, isFal, ticked, tick, isAvailable, setDetail, entryOf, metadataOf } = selection;
-  const checked = ticked.has(name);
-  const disabled = !checked && !isAvailable(name);
-  const workflow = isAutodl ? getAutodlWorkflow(name) : undefined;
-  const title = entryOf(name)?.displayName ?? name;
+  const isFal = channel.provider === "fal";
+  const disabled = !checked && !available;
+  const workflow = isAutodlChannel(channel) ? getAutodlWorkflow(name) : undefined;
   return (
     <li
       className={cn(
@@ -39,8 +41,8 @@ export function SelectableModel({
         checked={checked}
         disabled={disabled}
         onCheckedChange={(next) => {
-          tick([name], next === true);
-          if (isFal && next === true) setDetail(name);
+          onTick([name], next === true);
+          if (isFal && next === true) onDetail(name);
         }}
         className="mt-0.5"
       />
@@ -53,7 +55,7 @@ export function SelectableModel({
         <ModelInferenceSummary
           channel={channel}
           modelName={name}
-          metadata={metadataOf(name)}
+          metadata={metadata}
           capability={channel.models.find((model) => model.name === name)?.capability}
         />
       </label>
@@ -61,10 +63,10 @@ export function SelectableModel({
         <IconButton
           icon={Info}
           label={t("fal.catalog.details")}
-          onClick={() => setDetail(name)}
+          onClick={() => onDetail(name)}
           className="text-muted-foreground"
         />
       )}
     </li>
   );
-}
+});

@@ -71,15 +71,18 @@ export function useModelSelection(channel: Channel, existing: readonly string[])
     return texts.some((text) => text?.toLowerCase().includes(filter));
   });
 
-  const tick = (names: readonly string[], on: boolean) =>
-    setTicked((before) => {
-      const next = new Set(before);
-      for (const name of names) {
-        if (on && isAvailable(name)) next.add(name);
-        else if (!on) next.delete(name);
-      }
-      return next;
-    });
+  const tick = useCallback(
+    (names: readonly string[], on: boolean) =>
+      setTicked((before) => {
+        const next = new Set(before);
+        for (const name of names) {
+          if (on) next.add(name);
+          else next.delete(name);
+        }
+        return next;
+      }),
+    [],
+  );
 
   const running = useRef<AbortController>(undefined);
   useEffect(() => () => running.current?.abort(), []);
@@ -126,7 +129,7 @@ export function useModelSelection(channel: Channel, existing: readonly string[])
       setKnown((before) => new Map(before).set(name, { ...builtin, metadata }));
     }
     if (isFal) setDetail(name);
-    tick([name], true);
+    if (isAvailable(name)) tick([name], true);
     setTab("new");
   }
 
