@@ -2,7 +2,6 @@ import type { ComponentType } from "react";
 import { create } from "zustand";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
-import type { RemoteMediaTask } from "../../types/remote-task.ts";
 import type { CanvasHost } from "../generation/canvas-host.ts";
 import type { CanvasEditor } from "../page/canvas-document.ts";
 
@@ -26,10 +25,6 @@ export interface NodeFeatures {
   generate?(host: CanvasHost, nodeId: string, mode: GenerationMode, prompt: string): Promise<void>;
   /** Makes a failed node, or one of its pictures, once more; a result that waits elsewhere is fetched instead. */
   retry?(host: CanvasHost, nodeId: string, itemId?: string): Promise<void>;
-  /** Ends the tasks that write into the node or were started from it. */
-  stopTasks?(host: CanvasHost, nodeId: string): Promise<void>;
-  /** The records of long generations. */
-  tasks?(): readonly RemoteMediaTask[];
   planGroupBatch?(members: readonly CanvasNode[]): GroupBatch;
   startGroupBatch?(host: CanvasHost, groupId: string): Promise<void>;
   /** What a new node takes over from the user's settings, beyond its type's own values. */

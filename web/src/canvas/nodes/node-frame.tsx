@@ -6,9 +6,9 @@ import { useCanvas, useCanvasState, useNode, useNodeView } from "../page/canvas-
 import type { OpenCanvas } from "../page/open-canvas.ts";
 import { batchCount } from "../surface/node-extent.ts";
 import type { NodeView, ReferenceSelectionState } from "./contract.ts";
-import { useNodeFeature } from "./features.ts";
 import { ImageInfoLabel } from "./frame/image-info-label.tsx";
 import { ConnectionHandles, ResizeHandles } from "./frame/node-handles.tsx";
+import { NodePanel } from "./frame/node-panel.tsx";
 import { NodeTitle } from "./frame/node-title.tsx";
 import { NodeBody } from "./node-body.tsx";
 import { createNodeContext } from "./node-context.ts";
@@ -72,7 +72,6 @@ export const NodeFrame = memo(function NodeFrame({ nodeId }: { nodeId: string })
   const node = useNode(nodeId);
   const view = useNodeView(nodeId);
   const showsImageInfo = useCanvasState((state) => state.showImageInfo);
-  const Panel = useNodeFeature("Panel");
   const [isEditing, setEditing] = useState(false);
   const stopEditing = useCallback(() => setEditing(false), []);
   useNodeTypeRegistryVersion((state) => state.version);
@@ -99,11 +98,7 @@ export const NodeFrame = memo(function NodeFrame({ nodeId }: { nodeId: string })
           <NodeTitle nodeId={nodeId} title={node.title} isShown={isHovered || isSelected} />
         </>
       )}
-      {view.isPanelOpen && Panel && node.type !== "group" && (
-        <div className="node-panel" data-canvas-no-zoom>
-          <Panel nodeId={nodeId} />
-        </div>
-      )}
+      {view.isPanelOpen && <NodePanel node={node} />}
     </>
   );
 });

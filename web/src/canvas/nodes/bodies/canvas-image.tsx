@@ -1,16 +1,17 @@
 import { ImageOff } from "lucide-react";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { useTranslation } from "../../../app/i18n/runtime.ts";
 import { cn } from "../../../app/ui/cn.ts";
-import type { AssetRef } from "../../../types/media.ts";
+import type { NodeMetadata } from "../../../types/canvas.ts";
 import { useAssetUrl } from "../../media/use-asset-url.ts";
+import { copyEdge, smallCopy } from "../image-copies.ts";
+import { useRestingZoom } from "../use-resting-zoom.ts";
 import { Face } from "./face.tsx";
 
-export interface Medium {
-  content?: string;
-  assetRef?: AssetRef;
-  storageKey?: string;
-}
+export type Medium = Pick<
+  NodeMetadata,
+  "content" | "assetRef" | "storageKey" | "naturalWidth" | "naturalHeight" | "mimeType"
+>;
 
 /** An address that works, also for a medium that is known by its key alone. */
 export const useMediumUrl = ({ assetRef, storageKey, content }: Medium) =>
@@ -25,22 +26,49 @@ export function MissingFile() {
   );
 }
 
+const MOVING = ["image/gif", "image/apng"];
+
+/** The address of a copy that is large enough for the size at which the picture is shown. */
+function useSizedUrl(url: string, { naturalWidth = 0, naturalHeight = 0, mimeType = "" }: Medium, shownEdge: number) {
+  const zoom = useRestingZoom();
+  const [copy, setCopy] = useState<{ of: string; url: string } | null>(null);
+  const isStill = !MOVING.includes(mimeType);
+  const edge =
+    url && isStill ? copyEdge(shownEdge * zoom * devicePixelRatio, Math.max(naturalWidth, naturalHeight)) : null;
+  useEffect(() => {
+    if (edge === null) return;
+    let isCurrent = true;
+    smallCopy(url, { width: naturalWidth, height: naturalHeight }, edge).then(
+      (small) => isCurrent && setCopy({ of: url, url: small }),
+      () => isCurrent && setCopy({ of: url, url }),
+    );
+    return () => {
+      isCurrent = false;
+    };
+  }, [url, edge, naturalWidth, naturalHeight]);
+  if (edge === null) return url;
+  return copy?.of === url ? copy.url : "";
+}
+
 interface CanvasImageProps {
   medium: Medium;
   title: string;
+  /** The longer side of its box, in the world. */
+  edge: number;
   /** Fills the box exactly instead of fitting into it. */
   isStretched?: boolean;
 }
 
-export function CanvasImage({ medium, title, isStretched = false }: CanvasImageProps) {
+export function CanvasImage({ medium, title, edge, isStretched = false }: CanvasImageProps) {
   const { url, status } = useMediumUrl(medium);
   const [broken, setBroken] = useState<string | null>(null);
+  const shown = useSizedUrl(url, medium, edge);
   // While the reference is being read, the address can be one that ended with an earlier page.
   if (status === "missing" || (broken === url && status === "ready")) return <MissingFile />;
-  if (broken === url || !url) return null;
+  if (broken === url || !shown) return null;
   return (
     <img
-      src={url}
+      src={shown}
       alt={title}
       title={title}
       draggable={false}

@@ -46,7 +46,7 @@ function ImageCard({ node, item }: { node: CanvasNode; item: ImageItem }) {
   }
   return (
     <>
-      <CanvasImage medium={item} title={node.title} />
+      <CanvasImage medium={item} title={node.title} edge={Math.max(node.width, node.height)} />
       <div className="absolute inset-x-2 top-2 z-10 flex flex-wrap gap-1">
         <NodeButton icon={Download} onClick={() => void downloadItem(node, item.id)}>
           {t("common.download")}
@@ -76,7 +76,12 @@ export function ImageBody({ node, isExpanded }: { node: CanvasNode; isExpanded: 
       {isStack && <StackGhosts count={images.length} isExpanded={isExpanded} />}
       <div className={cn("node-face", isStack && !shown.content && "bg-(--node-fill)")}>
         {shown.content ? (
-          <CanvasImage medium={shown} title={node.title} isStretched={freeResize} />
+          <CanvasImage
+            medium={shown}
+            title={node.title}
+            edge={Math.max(node.width, node.height)}
+            isStretched={freeResize}
+          />
         ) : (
           primary && <ImageItemState item={primary} />
         )}

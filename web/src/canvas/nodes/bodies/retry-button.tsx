@@ -1,25 +1,26 @@
 import { RotateCcw } from "lucide-react";
 import { useTranslation } from "../../../app/i18n/runtime.ts";
 import { canRetryRemoteTask } from "../../../generation/tasks/node-task.ts";
+import { useRemoteTaskStore } from "../../../generation/tasks/task-store.ts";
 import type { CanvasNode } from "../../../types/canvas.ts";
 import { retryNode } from "../../page/actions/retry-node.ts";
 import { currentCanvas } from "../../page/canvas-session.ts";
-import { nodeFeatures, useNodeFeature } from "../features.ts";
+import { useNodeFeature } from "../features.ts";
 import { NodeButton } from "./face.tsx";
 
 /** Makes a failed node, or one of its pictures, again. */
 export function RetryButton({ node, itemId }: { node: CanvasNode; itemId?: string }) {
   const { t } = useTranslation();
   const canRetry = useNodeFeature("retry") !== undefined;
+  const isFetch = useRemoteTaskStore(({ tasks }) => canRetryRemoteTask(node, tasks, itemId));
   if (!canRetry) return null;
-  const tasks = nodeFeatures().tasks?.() ?? [];
   const retry = () => {
     const session = currentCanvas();
     if (session) void retryNode(session.host, node.id, itemId);
   };
   return (
     <NodeButton icon={RotateCcw} onClick={retry}>
-      {t(canRetryRemoteTask(node, tasks, itemId) ? "canvas.remoteTask.retryResult" : "canvas.node.retry")}
+      {t(isFetch ? "canvas.remoteTask.retryResult" : "canvas.node.retry")}
     </NodeButton>
   );
 }

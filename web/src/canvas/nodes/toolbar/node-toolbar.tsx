@@ -4,10 +4,10 @@ import { useTranslation } from "../../../app/i18n/runtime.ts";
 import { cn } from "../../../app/ui/cn.ts";
 import { Tooltip } from "../../../app/ui/tooltip.tsx";
 import type { CanvasNode } from "../../../types/canvas.ts";
-import { getNodeTypeDefinition, useNodeTypeRegistryVersion } from "../../model/node-registry.ts";
+import { useNodeTypeRegistryVersion } from "../../model/node-registry.ts";
 import { useCanvas, useCanvasState, useNode } from "../../page/canvas-context.ts";
 import type { CanvasState } from "../../page/canvas-document.ts";
-import { createNodeContext } from "../node-context.ts";
+import { extensionItems } from "./extension-items.ts";
 import { QuickToolsDialog } from "./quick-tools-dialog.tsx";
 import { loadQuickToolsSetting, type QuickToolsSetting, saveQuickToolsSetting } from "./quick-tools-setting.ts";
 import { isPicture, toolbarItems } from "./toolbar-items.ts";
@@ -89,7 +89,6 @@ function ToolbarOf({ node }: { node: CanvasNode }) {
   const isChosen = isPicture(node);
   const items = isChosen ? all.filter(({ id }) => setting.ids.includes(id)) : all;
   const showsLabels = node.type !== "image" || setting.showLabels;
-  const extras = getNodeTypeDefinition(node.type)?.toolbar?.(createNodeContext(canvas, node)) ?? [];
   return (
     <>
       <div
@@ -103,7 +102,7 @@ function ToolbarOf({ node }: { node: CanvasNode }) {
         {items.map(({ title, label, ...item }) => (
           <NodeToolbarButton key={item.id} {...item} title={t(title)} label={showsLabels ? t(label) : undefined} />
         ))}
-        {extras.map((item) => (
+        {extensionItems(canvas, node).map((item) => (
           <NodeToolbarButton key={item.id} {...item} />
         ))}
         {isChosen && (

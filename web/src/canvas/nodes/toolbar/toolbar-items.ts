@@ -13,6 +13,7 @@ import {
 } from "lucide-react";
 import type { MessageKey } from "../../../app/i18n/runtime.ts";
 import { canRetryRemoteTask } from "../../../generation/tasks/node-task.ts";
+import { useRemoteTaskStore } from "../../../generation/tasks/task-store.ts";
 import { type CanvasNode, CanvasNodeType } from "../../../types/canvas.ts";
 import { stepFontSize, togglePanel } from "../../page/actions/change-node.ts";
 import { downloadNode } from "../../page/actions/download.ts";
@@ -45,7 +46,7 @@ export const isPicture = ({ type, metadata }: CanvasNode): boolean =>
 function* commonItems(canvas: OpenCanvas, node: CanvasNode): Generator<ToolbarItem> {
   const { id, type, metadata } = node;
   const { document } = canvas;
-  const { retry, tasks } = nodeFeatures();
+  const { retry } = nodeFeatures();
   yield {
     id: "info",
     title: "canvas.nodeToolbar.infoTitle",
@@ -62,7 +63,7 @@ function* commonItems(canvas: OpenCanvas, node: CanvasNode): Generator<ToolbarIt
     onClick: () => deleteNodes(canvas, [id]),
   };
   if (metadata.status === "error" && retry) {
-    const isFetch = canRetryRemoteTask(node, tasks?.() ?? []);
+    const isFetch = canRetryRemoteTask(node, useRemoteTaskStore.getState().tasks);
     yield {
       id: "retry",
       title: isFetch ? "canvas.remoteTask.retryResultHint" : "canvas.nodeToolbar.retryTitle",

@@ -1,0 +1,23 @@
+import type { CanvasNode } from "../../../types/canvas.ts";
+import { getNodeTypeDefinition } from "../../model/node-registry.ts";
+import { useCanvas } from "../../page/canvas-context.ts";
+import { useNodeFeature } from "../features.ts";
+import { createNodeContext } from "../node-context.ts";
+
+/** What opens below a node: its type's own panel, or the one that every kind of generation has. */
+export function NodePanel({ node }: { node: CanvasNode }) {
+  const canvas = useCanvas();
+  const Panel = useNodeFeature("Panel");
+  const definition = getNodeTypeDefinition(node.type);
+  const OwnPanel = definition?.Panel;
+  if (node.type === "group" || definition?.hidePanel || !(OwnPanel || Panel)) return null;
+  return (
+    <div className="node-panel" data-canvas-no-zoom>
+      {OwnPanel ? (
+        <OwnPanel ctx={createNodeContext(canvas, node)} onClose={() => canvas.document.set({ dialogNodeId: null })} />
+      ) : (
+        Panel && <Panel nodeId={node.id} />
+      )}
+    </div>
+  );
+}

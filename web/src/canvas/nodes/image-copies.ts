@@ -1,0 +1,60 @@
+/** Below this a picture is cheap enough as it is. */
+const SMALLEST_COPY = 256;
+const SMALLEST_ORIGINAL = 1024;
+const AT_ONCE = 3;
+const KEPT = 600;
+
+const copies = new Map<string, Promise<string>>();
+const waiting: (() => void)[] = [];
+let running = 0;
+
+async function takeTurn<T>(work: () => Promise<T>): Promise<T> {
+  if (running >= AT_ONCE) await new Promise<void>((go) => waiting.push(go));
+  running += 1;
+  try {
+    return await work();
+  } finally {
+    running -= 1;
+    waiting.shift()?.();
+  }
+}
+
+async function shrink(url: string, width: number, height: number): Promise<string> {
+  const blob = await (await fetch(url)).blob();
+  const bitmap = await createImageBitmap(blob, { resizeWidth: width, resizeHeight: height, resizeQuality: "high" });
+  const surface = new OffscreenCanvas(width, height);
+  surface.getContext("bitmaprenderer")?.transferFromImageBitmap(bitmap);
+  return URL.createObjectURL(await surface.convertToBlob({ type: "image/webp", quality: 0.9 }));
+}
+
+/**
+ * The longer edge of the copy that is good enough for a picture shown that large; nothing when the original is.
+ * Copies come in powers of two, so that a slow zoom doesn't make one for every step.
+ */
+export function copyEdge(shownEdge: number, naturalEdge: number): number | null {
+  if (naturalEdge <= SMALLEST_ORIGINAL) return null;
+  const edge = 2 ** Math.ceil(Math.log2(Math.max(SMALLEST_COPY, shownEdge)));
+  return edge * 2 <= naturalEdge ? edge : null;
+}
+
+/** A small copy of a large picture: a board of hundreds would fill the memory with pixels that nobody sees. */
+export function smallCopy(url: string, size: { width: number; height: number }, edge: number): Promise<string> {
+  const key = `${edge} ${url}`;
+  const known = copies.get(key);
+  if (known !== undefined) {
+    copies.delete(key);
+    copies.set(key, known);
+    return known;
+  }
+  const scale = edge / Math.max(size.width, size.height);
+  const [width, height] = [size.width, size.height].map((side) => Math.max(1, Math.round(side * scale)));
+  const copy = takeTurn(() => shrink(url, width ?? 1, height ?? 1));
+  copies.set(key, copy);
+  copy.catch(() => copies.delete(key));
+  const [oldest] = copies;
+  if (copies.size > KEPT && oldest) {
+    copies.delete(oldest[0]);
+    void oldest[1].then(URL.revokeObjectURL, () => undefined);
+  }
+  return copy;
+}

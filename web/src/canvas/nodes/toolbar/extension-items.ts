@@ -1,0 +1,25 @@
+import { translate } from "../../../app/i18n/runtime.ts";
+import type { CanvasNode } from "../../../types/canvas.ts";
+import type { NodeToolbarItem } from "../../model/node-context.ts";
+import { getNodeTypeDefinition } from "../../model/node-registry.ts";
+import type { OpenCanvas } from "../../page/open-canvas.ts";
+import { createNodeContext } from "../node-context.ts";
+
+/** What the node's type adds to the toolbar, after the switch between moving the node and working in it. */
+export function extensionItems(canvas: OpenCanvas, node: CanvasNode): NodeToolbarItem[] {
+  const definition = getNodeTypeDefinition(node.type);
+  if (!definition) return [];
+  const ctx = createNodeContext(canvas, node);
+  const items = definition.toolbar?.(ctx) ?? [];
+  if (!definition.interactionToggle || !node.metadata.content || definition.forceInteractive?.(node)) return items;
+  const active = node.metadata.interactive === true;
+  const toggle: NodeToolbarItem = {
+    id: "node-interaction-toggle",
+    title: translate(active ? "canvas.plugins.interactiveTitle" : "canvas.plugins.movableTitle"),
+    label: translate(active ? "canvas.plugins.move" : "canvas.plugins.interact"),
+    icon: active ? "✋" : "🖐",
+    active,
+    onClick: () => ctx.updateMetadata({ interactive: !active }),
+  };
+  return [toggle, ...items];
+}
