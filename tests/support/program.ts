@@ -59,8 +59,9 @@ export class Program {
 
   /** The page of the main window. */
   async page(): Promise<Page> {
-    const [context] = (await this.connect()).contexts();
     for (let tries = 0; tries < 400; tries += 1) {
+      // Each time anew: the browser ends with its last window, and the next window starts another.
+      const [context] = (await this.connect()).contexts();
       const page = context?.pages().find((candidate) => candidate.url().startsWith(`${PAGE_ORIGIN}/`));
       if (page) {
         await page.waitForLoadState();

@@ -1,0 +1,22 @@
+import { rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { Program } from "../support/program.ts";
+
+test("where its own folder can't be made, the program says so and starts", async () => {
+  const program = await Program.start();
+  try {
+    await program.stop();
+    const folder = join(program.home, ".lumavane");
+    await rm(folder, { recursive: true });
+    await writeFile(folder, "");
+
+    const restarted = program.restart();
+    const box = await vi.waitFor(() => program.dialog("Agent 会话目录初始化失败"), 20_000);
+    expect(await box.innerText("body")).toContain("应用仍会继续启动");
+    await box.getByRole("button").click();
+    expect(await (await restarted).evaluate(() => typeof window.lumavane)).toBe("object");
+  } finally {
+    await program.dispose();
+  }
+});
