@@ -4,6 +4,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { FormPart, StandInReply, StandInRequest, StandInService } from "./contract.ts";
 import { film, makePicture, tone } from "./media.ts";
 import { services } from "./services.ts";
+import { taskControl } from "./tasks.ts";
 
 export interface StandIns {
   url: string;
@@ -37,7 +38,7 @@ async function readBody(message: IncomingMessage): Promise<unknown> {
 }
 
 async function read(message: IncomingMessage): Promise<StandInRequest> {
-  const { pathname, searchParams } = new URL(message.url ?? "/", "http://stand-in");
+  const { pathname, searchParams } = new URL((message.url ?? "/").replace(CLOSED, ""), "http://stand-in");
   const headers = Object.fromEntries(Object.entries(message.headers).map(([name, value]) => [name, String(value)]));
   const key = headers["x-goog-api-key"] ?? headers.authorization?.replace(/^(?:Bearer|Key) /, "") ?? "";
   return {
@@ -57,21 +58,30 @@ const media: StandInService = ({ path }) => {
   return undefined;
 };
 
+/** Below this path the same services don't let pages of other origins read their answers. */
+const CLOSED = /^\/closed(?=\/)/;
+
 /** Any page may ask, as with services that are made to be asked from pages. */
-const crossOrigin = (message: IncomingMessage) => ({
-  "access-control-allow-origin": "*",
-  "access-control-allow-methods": "*",
-  "access-control-allow-headers": message.headers["access-control-request-headers"] ?? "*",
-  "access-control-allow-private-network": "true",
-  "access-control-expose-headers": "*",
-});
+const crossOrigin = ({ url = "", headers }: IncomingMessage): Record<string, string> =>
+  CLOSED.test(url)
+    ? {}
+    : {
+        "access-control-allow-origin": "*",
+        "access-control-allow-methods": "*",
+        "access-control-allow-headers": headers["access-control-request-headers"] ?? "*",
+        "access-control-allow-private-network": "true",
+        "access-control-expose-headers": "*",
+      };
 
 async function send(response: ServerResponse, shared: Record<string, string>, reply: StandInReply): Promise<void> {
-  const { status = 200, headers = {}, body = "" } = reply;
+  const { status = 200, headers = {}, body = "", lost } = reply;
+  if (lost === "cut") response.destroy();
+  if (lost) return;
   const raw = typeof body === "string" || Buffer.isBuffer(body);
   const stream = Array.isArray(body) && headers["content-type"] === "text/event-stream";
   const type = raw || stream ? undefined : { "content-type": "application/json" };
-  response.writeHead(status, { ...shared, ...type, ...headers });
+  // Browsers repeat a request by themselves when a connection that they kept is cut.
+  response.writeHead(status, { connection: "close", ...shared, ...type, ...headers });
   if (!stream) {
     response.end(raw ? body : JSON.stringify(body));
     return;
@@ -99,6 +109,8 @@ export async function startStandIns({ port = 0, onRequest }: Options = {}): Prom
       queued.push(request.body as (typeof queued)[number]);
       return { status: 204 };
     }
+    const controlled = taskControl(request, origin);
+    if (controlled) return controlled;
     requests.push(request);
     onRequest?.(request);
     const next = queued.findIndex(({ key }) => key === request.key);

@@ -1,7 +1,11 @@
 import type { MediaAdapter } from "./contract.ts";
 import { geminiImage, geminiSpeech } from "./gemini.ts";
+import { geminiVideo } from "./gemini-video.ts";
 import { minimaxImage, minimaxMusic, minimaxSpeech } from "./minimax.ts";
+import { minimaxVideo } from "./minimax-video.ts";
 import { openaiImage, openaiSpeech } from "./openai.ts";
+import { openaiVideo } from "./openai-video.ts";
+import { zhipuImage, zhipuVideo } from "./zhipu.ts";
 
 const adapters = new Map<string, MediaAdapter>();
 
@@ -30,10 +34,15 @@ export const getMediaAdapter = (id: string | null | undefined): MediaAdapter | u
 
 registerMediaAdapters([
   minimaxImage,
+  minimaxVideo,
   minimaxSpeech,
   minimaxMusic,
+  zhipuImage,
+  zhipuVideo,
   openaiImage,
   openaiSpeech,
+  openaiVideo,
   geminiImage,
   geminiSpeech,
+  geminiVideo,
 ]);

@@ -42,7 +42,13 @@ export function standInUser(key: string, channel: ChannelInput = {}) {
     /** What was asked with this key so far. */
     requests: async (): Promise<LoggedRequest[]> => (await fetch(`${url}/__log?key=${key}`)).json(),
     /** How the next request with this key is answered. */
-    answerNext: (reply: { status?: number; headers?: Record<string, string>; body?: unknown }) =>
-      post("/__next", { key, reply }),
+    answerNext: (reply: {
+      status?: number;
+      headers?: Record<string, string>;
+      body?: unknown;
+      lost?: "cut" | "silent";
+    }) => post("/__next", { key, reply }),
+    /** How far the long tasks of this key have come, from now on. */
+    setTasks: (state: "queued" | "running" | "done" | "failed") => post("/__tasks", { key, state }),
   };
 }

@@ -1,0 +1,44 @@
+import { translate } from "../../app/i18n/runtime.ts";
+import { createOpenAIVideo, queryOpenAIVideo } from "../protocols/openai-video.ts";
+import { assertVideoConfig } from "../protocols/video-settings.ts";
+import { RequestError } from "../shared/errors.ts";
+import { assertOwnKey } from "../shared/own-key.ts";
+import { textParam } from "./context.ts";
+import type { AdapterContext, AdapterQueryContext, RemoteMediaAdapter, RemoteQueryResult } from "./contract.ts";
+import { failed } from "./task-request.ts";
+
+function validate({ config }: AdapterContext): void {
+  assertOwnKey(config, "video");
+  assertVideoConfig(config);
+  if (config.apiFormat === "gemini") throw new RequestError(translate("apiErrors.geminiVideoUnsupported"));
+}
+
+async function query({ config, taskId, signal, onPhase }: AdapterQueryContext): Promise<RemoteQueryResult> {
+  const state = await queryOpenAIVideo(config, taskId, { signal, onDownload: async () => onPhase?.("downloading") });
+  if (state.status === "pending") return { status: "pending", phase: "running" };
+  if (state.status === "failed") return failed(state.error);
+  const source = state.film;
+  const mimeType = (source instanceof Blob && source.type) || "video/mp4";
+  return { status: "succeeded", result: { kind: "video", source, mimeType } };
+}
+
+export const openaiVideo: RemoteMediaAdapter = {
+  id: "openai.video",
+  version: 1,
+  modality: "video",
+  execution: "remote_task",
+  validate,
+  async submit(context) {
+    validate(context);
+    const { config, prompt, images, params, signal } = context;
+    const settings = {
+      ...config,
+      videoSeconds: String(params.seconds ?? config.videoSeconds),
+      size: textParam(context, "size", config.size),
+      vquality: textParam(context, "resolution", config.vquality),
+    };
+    return { taskId: await createOpenAIVideo(settings, { prompt, images, signal }) };
+  },
+  query,
+  recover: query,
+};

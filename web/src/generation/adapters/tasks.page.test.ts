@@ -1,0 +1,137 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { setUiLanguage } from "../../app/i18n/runtime.ts";
+import type { AiConfig, ChannelModel } from "../../types/ai-config.ts";
+import type { ChannelInput } from "../config/channels.ts";
+import { resolveModelConfig } from "../config/model-config.ts";
+import { routeOfModel } from "../entry/generate-media.ts";
+import { standInUser } from "../shared/stand-ins.ts";
+import type { AdapterContext, RemoteMediaAdapter, RemoteQueryResult } from "./contract.ts";
+import { getMediaAdapter } from "./registry.ts";
+
+beforeAll(() => setUiLanguage("en-US"));
+afterAll(() => setUiLanguage("zh-CN"));
+
+const FRAME = `data:image/png;base64,${btoa("a picture")}`;
+
+type Given = Partial<AdapterContext> & { settings?: Partial<AiConfig> };
+
+/** A user of one model, with the adapter that its route names. */
+function user(key: string, name: string, { capability = "video", ...channel }: ChannelInput & Partial<ChannelModel>) {
+  const standIn = standInUser(key, channel);
+  const contextOf = ({ settings, ...given }: Given = {}): AdapterContext => {
+    const config = standIn.config({ name, capability }, settings);
+    return { config: resolveModelConfig(config), channelId: "a", prompt: "a cat", images: [], params: {}, ...given };
+  };
+  const adapter = getMediaAdapter(routeOfModel(standIn.config({ name, capability }), `a::${name}`).adapterId);
+  const { submit, query } = adapter as RemoteMediaAdapter;
+  return {
+    ...standIn,
+    submit: (given?: Given) => submit(contextOf(given)),
+    query: (taskId: string) => query({ ...contextOf(), prompt: "", taskId }),
+    /** The bodies of everything that was sent. */
+    sent: async () => (await standIn.requests()).filter(({ method }) => method === "POST").map(({ body }) => body),
+  };
+}
+
+async function outcome({ query }: ReturnType<typeof user>, taskId: string): Promise<RemoteQueryResult[]> {
+  const answers: RemoteQueryResult[] = [];
+  while (answers.length < 4 && (answers.at(-1)?.status ?? "pending") === "pending") answers.push(await query(taskId));
+  return answers;
+}
+
+test.each([
+  ["sora-2", {}],
+  ["veo-3.1", { apiFormat: "gemini" }],
+  ["MiniMax-H3", { provider: "minimax-cn" }],
+  ["hailuo-2.3", { provider: "minimax-global" }],
+  ["cogvideox-3", { provider: "zhipu" }],
+  ["glm-image", { provider: "zhipu", capability: "image" }],
+] as const)("%s is submitted, asked for and done, or fails in the service's words", async (name, channel) => {
+  const one = user(`task-${name}`, name, channel);
+  const { taskId } = await one.submit();
+  const answers = await outcome(one, taskId);
+  expect(answers.slice(0, 2)).toMatchObject([{ status: "pending" }, { status: "pending" }]);
+  const kind = "capability" in channel ? channel.capability : "video";
+  expect(answers[2]).toMatchObject({ status: "succeeded", result: { kind } });
+
+  const lost = await one.submit({ prompt: "a cat [fail]" });
+  expect((await outcome(one, lost.taskId)).at(-1)).toEqual({ status: "failed", error: expect.stringMatching(/fail/) });
+
+  await one.answerNext({ status: 503, body: { error: { message: "busy" } } });
+  await expect(one.query(taskId)).rejects.toMatchObject({ message: "busy", status: 503 });
+  await one.answerNext({ lost: "cut" });
+  await expect(one.query(taskId)).rejects.toMatchObject({ code: "ERR_NETWORK" });
+});
+
+test("a film of the common format is a form; its content is never taken from a message", async () => {
+  const one = user("task-form", "sora-2", {});
+  const settings = { videoSeconds: "12", size: "9:16", vquality: "1080P" };
+  const { taskId } = await one.submit({ settings, images: Array(8).fill(FRAME) });
+  const [form] = await one.sent();
+  const fields = form.slice(0, 6).map(({ name, value }: { name: string; value: string }) => [name, value]);
+  expect(fields).toEqual([
+    ["model", "sora-2"],
+    ["prompt", "a cat"],
+    ["seconds", "12"],
+    ["size", "720x1280"],
+    ["resolution_name", "1080p"],
+    ["preset", "normal"],
+  ]);
+  expect(form.slice(6)).toMatchObject(Array(7).fill({ name: "input_reference[]", type: "image/png" }));
+
+  const task = (body: object) => one.answerNext({ body });
+  await task({ status: "completed", url: "/relative.mp4" });
+  await task({ error: { message: "expired" } });
+  await expect(one.query(taskId)).rejects.toThrow("expired");
+  await task({ code: 0, data: { content: { video_url: "https://films.invalid/1" } } });
+  expect(await one.query(taskId)).toMatchObject({ result: { source: "https://films.invalid/1" } });
+  await task({ code: 7, msg: "no credit" });
+  await expect(one.submit()).rejects.toThrow("no credit");
+  await task({ code: 0 });
+  await expect(one.submit()).rejects.toThrow("The API did not return a video task");
+});
+
+test("Gemini's film is fetched with the key, and an operation is a plain path", async () => {
+  const one = user("task gemini", "veo-3.1", { apiFormat: "gemini" });
+  const { taskId } = await one.submit({ images: [FRAME], params: { ratio: "9:16" } });
+  await one.submit({ images: ["https://pictures.invalid/1"], params: { ratio: "auto" } });
+  const image = { bytesBase64Encoded: btoa("a picture"), mimeType: "image/png" };
+  expect(await one.sent()).toEqual([
+    { instances: [{ prompt: "a cat", image }], parameters: { aspectRatio: "9:16" } },
+    { instances: [{ prompt: "a cat" }], parameters: {} },
+  ]);
+  await one.setTasks("done");
+  const source = `${one.url}/media/film.mp4?alt=media&key=task%20gemini`;
+  expect(await one.query(`/${taskId}`)).toMatchObject({ result: { source } });
+  await one.answerNext({ body: { name: "models/../../secrets" } });
+  await expect(one.submit()).rejects.toThrow("Gemini returned an invalid video operation name");
+});
+
+test.each([
+  ["MiniMax-H3", { seconds: "20", ratio: "1920x1080" }, { duration: 15, resolution: "768P", ratio: "16:9" }],
+  ["minimax-h3-max", { seconds: 3, resolution: "2K" }, { model: "MiniMax-H3-Max", duration: 5, resolution: "768P" }],
+  ["hailuo-3.0", { resolution: "2k", ratio: "1000×1000" }, { model: "hailuo-3.0", resolution: "2K", ratio: "1:1" }],
+  ["hailuo-2.3", { seconds: 8, resolution: "1080p" }, { prompt: "a cat", duration: 6, resolution: "1080P" }],
+  ["hailuo-2.3", { seconds: "12", resolution: "1080p" }, { duration: 10, resolution: "768P" }],
+] as const)("%s gets what its interface takes of %o", async (name, params, body) => {
+  const one = user(`minimax-${name}-${JSON.stringify(params)}`, name, { provider: "minimax-cn" });
+  await one.submit({ params });
+  expect(await one.sent()).toMatchObject([body]);
+});
+
+test("Zhipu takes ratios as sizes, and refuses others before anything is sent", async () => {
+  const image = user("zhipu-image", "glm-image", { provider: "zhipu", capability: "image" });
+  for (const size of ["16:9", "2048x1152", "auto"]) await image.submit({ params: { size } });
+  expect((await image.sent()).map(({ size }) => size)).toEqual(["1728x960", "2048x1152", "1280x1280"]);
+  await expect(image.submit({ params: { size: "0x100" } })).rejects.toThrow("Zhipu image size must be");
+
+  const film = user("zhipu-video", "cogvideox-3", { provider: "zhipu" });
+  await film.submit({ params: { size: "3:4", generateAudio: "false" }, images: [FRAME] });
+  await film.submit({ settings: { size: "", videoGenerateAudio: "" } });
+  expect(await film.sent()).toEqual([
+    { model: "cogvideox-3", prompt: "a cat", image_url: FRAME, with_audio: false, size: "720x1280" },
+    { model: "cogvideox-3", prompt: "a cat", with_audio: false },
+  ]);
+  await film.answerNext({ body: { task_status: "SUCCESS", video_result: [] } });
+  await expect(film.query("1")).rejects.toThrow("Zhipu did not return a video result URL");
+});

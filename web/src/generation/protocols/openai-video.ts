@@ -1,0 +1,100 @@
+import { translate } from "../../app/i18n/runtime.ts";
+import type { AiConfig } from "../../types/ai-config.ts";
+import { buildV1Url } from "../config/model-config.ts";
+import { adapterReference, referenceFile } from "../references/reference-files.ts";
+import { normalizeVideoRequestError, providerErrorMessage, RequestError, toRequestError } from "../shared/errors.ts";
+import { bearer, sendRequest } from "../shared/http.ts";
+import { record, textOf } from "../shared/json.ts";
+import { assertNoJsonBody } from "../shared/media-answer.ts";
+import { clampVideoSeconds, videoResolutionName, videoSizeFromRatio } from "./video-settings.ts";
+
+const MAX_REFERENCES = 7;
+
+/** Some services wrap the task and tell inside whether it worked. */
+function readTask(answer: unknown): Record<string, unknown> {
+  const body = record(answer);
+  const { code, data } = body;
+  const isWrapped = code !== undefined && code !== null;
+  if (isWrapped && code !== 0 && code !== "0") {
+    throw new RequestError(providerErrorMessage(body) || textOf(body.message) || translate("apiErrors.requestFailed"));
+  }
+  const task = record(isWrapped ? data : answer);
+  if (Object.keys(task).length === 0) throw new RequestError(translate("apiErrors.noVideoTask"));
+  return task;
+}
+
+export interface VideoRequest {
+  prompt: string;
+  images: readonly string[];
+  signal?: AbortSignal;
+}
+
+async function taskForm(config: AiConfig, { prompt, images, signal }: VideoRequest): Promise<FormData> {
+  const size = videoSizeFromRatio(config.size);
+  const fields = {
+    model: config.model,
+    prompt,
+    seconds: clampVideoSeconds(config.videoSeconds),
+    ...(size && { size }),
+    resolution_name: videoResolutionName(config.vquality),
+    preset: "normal",
+  };
+  const form = new FormData();
+  for (const [name, value] of Object.entries(fields)) form.append(name, value);
+  const references = images.slice(0, MAX_REFERENCES).map(adapterReference);
+  const files = await Promise.all(references.map((reference) => referenceFile(reference, signal)));
+  for (const file of files) form.append("input_reference[]", file);
+  return form;
+}
+
+/** Starts a film through the video interface of the common format and answers with the task's id. */
+export async function createOpenAIVideo(config: AiConfig, request: VideoRequest): Promise<string> {
+  const { signal } = request;
+  try {
+    const url = buildV1Url(config.baseUrl, "/videos");
+    const data = await taskForm(config, request);
+    const task = readTask(await sendRequest({ method: "post", url, headers: bearer(config.apiKey), data, signal }));
+    const id = typeof task.id === "number" ? String(task.id) : textOf(task.id);
+    if (!id) throw new RequestError(translate("apiErrors.noVideoTaskId"));
+    return id;
+  } catch (error) {
+    throw toRequestError(error, translate("apiErrors.videoTaskCreateFailed"), signal, normalizeVideoRequestError);
+  }
+}
+
+/** Where the film lies, if the answer names a full address. */
+function filmAddress(task: Record<string, unknown>): string | undefined {
+  const content = record(task.content);
+  return [task.video_url, task.result_url, task.url, content.video_url, content.url]
+    .map(textOf)
+    .find((address) => /^https?:\/\//i.test(address));
+}
+
+export type OpenAIVideoState =
+  { status: "pending" } | { status: "failed"; error: string } | { status: "completed"; film: Blob | string };
+
+export async function queryOpenAIVideo(
+  { baseUrl, apiKey }: AiConfig,
+  taskId: string,
+  { signal, onDownload }: { signal?: AbortSignal; onDownload?: () => Promise<void> } = {},
+): Promise<OpenAIVideoState> {
+  const url = buildV1Url(baseUrl, `/videos/${encodeURIComponent(taskId)}`);
+  const headers = bearer(apiKey);
+  try {
+    const task = readTask(await sendRequest({ url, headers, signal }));
+    const address = filmAddress(task);
+    if (address) return { status: "completed", film: address };
+    const status = textOf(task.status);
+    if (status === "failed" || status === "cancelled") {
+      const error = textOf(record(task.error).message) || translate("apiErrors.videoGenerationFailed");
+      return { status: "failed", error };
+    }
+    if (status !== "completed") return { status: "pending" };
+    await onDownload?.();
+    const film = await sendRequest<Blob>({ url: `${url}/content`, headers, responseType: "blob", signal });
+    await assertNoJsonBody(film, translate("apiErrors.videoDownloadFailed"));
+    return { status: "completed", film };
+  } catch (error) {
+    throw toRequestError(error, translate("apiErrors.videoTaskQueryFailed"), signal, normalizeVideoRequestError);
+  }
+}
