@@ -11,6 +11,7 @@ const PUBLISHED = {
   moonshot: "https://api.moonshot.cn",
   zhipu: "https://open.bigmodel.cn",
   hiapi: "https://api.hiapi.ai",
+  "hiapi-catalog": "https://www.hiapi.ai",
   autodl: "https://www.autodl.art",
 } as const;
 export type ServiceName = keyof typeof PUBLISHED;

@@ -1,6 +1,7 @@
 import type { MediaAdapter } from "./contract.ts";
 import { geminiImage, geminiSpeech } from "./gemini.ts";
 import { geminiVideo } from "./gemini-video.ts";
+import { hiapiAdapters } from "./hiapi/adapters.ts";
 import { minimaxImage, minimaxMusic, minimaxSpeech } from "./minimax.ts";
 import { minimaxVideo } from "./minimax-video.ts";
 import { openaiImage, openaiSpeech } from "./openai.ts";
@@ -45,4 +46,5 @@ registerMediaAdapters([
   geminiImage,
   geminiSpeech,
   geminiVideo,
+  ...hiapiAdapters,
 ]);

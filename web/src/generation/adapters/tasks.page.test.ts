@@ -1,43 +1,15 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, inject, test, vi } from "vitest";
 import { setUiLanguage } from "../../app/i18n/runtime.ts";
-import type { AiConfig, ChannelModel } from "../../types/ai-config.ts";
-import type { ChannelInput } from "../config/channels.ts";
-import { resolveModelConfig } from "../config/model-config.ts";
-import { routeOfModel } from "../entry/generate-media.ts";
-import { standInUser } from "../shared/stand-ins.ts";
-import type { AdapterContext, RemoteMediaAdapter, RemoteQueryResult } from "./contract.ts";
-import { getMediaAdapter } from "./registry.ts";
+import { FRAME, outcome, taskUser } from "./task-user.ts";
 
-beforeAll(() => setUiLanguage("en-US"));
-afterAll(() => setUiLanguage("zh-CN"));
-
-const FRAME = `data:image/png;base64,${btoa("a picture")}`;
-
-type Given = Partial<AdapterContext> & { settings?: Partial<AiConfig> };
-
-/** A user of one model, with the adapter that its route names. */
-function user(key: string, name: string, { capability = "video", ...channel }: ChannelInput & Partial<ChannelModel>) {
-  const standIn = standInUser(key, channel);
-  const contextOf = ({ settings, ...given }: Given = {}): AdapterContext => {
-    const config = standIn.config({ name, capability }, settings);
-    return { config: resolveModelConfig(config), channelId: "a", prompt: "a cat", images: [], params: {}, ...given };
-  };
-  const adapter = getMediaAdapter(routeOfModel(standIn.config({ name, capability }), `a::${name}`).adapterId);
-  const { submit, query } = adapter as RemoteMediaAdapter;
-  return {
-    ...standIn,
-    submit: (given?: Given) => submit(contextOf(given)),
-    query: (taskId: string) => query({ ...contextOf(), prompt: "", taskId }),
-    /** The bodies of everything that was sent. */
-    sent: async () => (await standIn.requests()).filter(({ method }) => method === "POST").map(({ body }) => body),
-  };
-}
-
-async function outcome({ query }: ReturnType<typeof user>, taskId: string): Promise<RemoteQueryResult[]> {
-  const answers: RemoteQueryResult[] = [];
-  while (answers.length < 4 && (answers.at(-1)?.status ?? "pending") === "pending") answers.push(await query(taskId));
-  return answers;
-}
+beforeAll(() => {
+  setUiLanguage("en-US");
+  vi.stubGlobal("__RUNTIME_CONFIG__", { "SERVICE_hiapi-catalog": inject("standIns") });
+});
+afterAll(() => {
+  setUiLanguage("zh-CN");
+  vi.unstubAllGlobals();
+});
 
 test.each([
   ["sora-2", {}],
@@ -46,8 +18,12 @@ test.each([
   ["hailuo-2.3", { provider: "minimax-global" }],
   ["cogvideox-3", { provider: "zhipu" }],
   ["glm-image", { provider: "zhipu", capability: "image" }],
+  ["nano-banana-2", { provider: "hiapi", capability: "image" }],
+  ["veo-3.1/text-to-video", { provider: "hiapi" }],
+  ["qwen-audio-3.0-tts-plus", { provider: "hiapi", capability: "audio" }],
+  ["minimax-music-3", { provider: "hiapi", capability: "audio" }],
 ] as const)("%s is submitted, asked for and done, or fails in the service's words", async (name, channel) => {
-  const one = user(`task-${name}`, name, channel);
+  const one = taskUser(`task-${name}`, name, channel);
   const { taskId } = await one.submit();
   const answers = await outcome(one, taskId);
   expect(answers.slice(0, 2)).toMatchObject([{ status: "pending" }, { status: "pending" }]);
@@ -64,7 +40,7 @@ test.each([
 });
 
 test("a film of the common format is a form; its content is never taken from a message", async () => {
-  const one = user("task-form", "sora-2", {});
+  const one = taskUser("task-form", "sora-2", {});
   const settings = { videoSeconds: "12", size: "9:16", vquality: "1080P" };
   const { taskId } = await one.submit({ settings, images: Array(8).fill(FRAME) });
   const [form] = await one.sent();
@@ -92,7 +68,7 @@ test("a film of the common format is a form; its content is never taken from a m
 });
 
 test("Gemini's film is fetched with the key, and an operation is a plain path", async () => {
-  const one = user("task gemini", "veo-3.1", { apiFormat: "gemini" });
+  const one = taskUser("task gemini", "veo-3.1", { apiFormat: "gemini" });
   const { taskId } = await one.submit({ images: [FRAME], params: { ratio: "9:16" } });
   await one.submit({ images: ["https://pictures.invalid/1"], params: { ratio: "auto" } });
   const image = { bytesBase64Encoded: btoa("a picture"), mimeType: "image/png" };
@@ -114,18 +90,18 @@ test.each([
   ["hailuo-2.3", { seconds: 8, resolution: "1080p" }, { prompt: "a cat", duration: 6, resolution: "1080P" }],
   ["hailuo-2.3", { seconds: "12", resolution: "1080p" }, { duration: 10, resolution: "768P" }],
 ] as const)("%s gets what its interface takes of %o", async (name, params, body) => {
-  const one = user(`minimax-${name}-${JSON.stringify(params)}`, name, { provider: "minimax-cn" });
+  const one = taskUser(`minimax-${name}-${JSON.stringify(params)}`, name, { provider: "minimax-cn" });
   await one.submit({ params });
   expect(await one.sent()).toMatchObject([body]);
 });
 
 test("Zhipu takes ratios as sizes, and refuses others before anything is sent", async () => {
-  const image = user("zhipu-image", "glm-image", { provider: "zhipu", capability: "image" });
+  const image = taskUser("zhipu-image", "glm-image", { provider: "zhipu", capability: "image" });
   for (const size of ["16:9", "2048x1152", "auto"]) await image.submit({ params: { size } });
   expect((await image.sent()).map(({ size }) => size)).toEqual(["1728x960", "2048x1152", "1280x1280"]);
   await expect(image.submit({ params: { size: "0x100" } })).rejects.toThrow("Zhipu image size must be");
 
-  const film = user("zhipu-video", "cogvideox-3", { provider: "zhipu" });
+  const film = taskUser("zhipu-video", "cogvideox-3", { provider: "zhipu" });
   await film.submit({ params: { size: "3:4", generateAudio: "false" }, images: [FRAME] });
   await film.submit({ settings: { size: "", videoGenerateAudio: "" } });
   expect(await film.sent()).toEqual([
