@@ -1,0 +1,47 @@
+export interface BoxState {
+  value: string;
+  caret: number;
+}
+
+const LONGEST = 200;
+/** Letters typed in a row, and letters deleted in a row, are one step each; a blank begins the next. */
+const joins = (kind: string) => kind === "insertText" || kind.startsWith("deleteContent");
+
+/**
+ * The steps of undo in one box. The browser's own are lost with every chip that is put in or taken out.
+ */
+export function createEditHistory(value: string) {
+  let past: BoxState[] = [];
+  let future: BoxState[] = [];
+  let present: BoxState = { value, caret: value.length };
+  let lastKind = "";
+  const move = (from: BoxState[], to: BoxState[]): BoxState | null => {
+    const next = from.pop();
+    if (!next) return null;
+    to.push(present);
+    present = next;
+    lastKind = "";
+    return next;
+  };
+  return {
+    /** What came from outside is where undo ends. */
+    restart(next: string) {
+      past = [];
+      future = [];
+      present = { value: next, caret: next.length };
+      lastKind = "";
+    },
+    record(next: BoxState, kind: string) {
+      if (next.value === present.value) {
+        present = next;
+        return;
+      }
+      if (kind !== lastKind || !joins(kind)) past = [...past, present].slice(-LONGEST);
+      future = [];
+      present = next;
+      lastKind = /\s/.test(next.value[next.caret - 1] ?? "") && kind === "insertText" ? "" : kind;
+    },
+    undo: () => move(past, future),
+    redo: () => move(future, past),
+  };
+}

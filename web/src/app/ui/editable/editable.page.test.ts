@@ -1,0 +1,135 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { userEvent } from "vitest/browser";
+import { createEditable, type Editable } from "./editable.ts";
+
+/** A box that shows every "[x]" of its value as a chip with the text x. */
+const chip = (name: string) => {
+  const element = document.createElement("span");
+  element.contentEditable = "false";
+  element.dataset.name = name;
+  element.textContent = name;
+  return element;
+};
+const draw = (value: string) =>
+  value.split(/(\[\w+\])/).map((piece) => (piece.startsWith("[") ? chip(piece.slice(1, -1)) : piece));
+const markerOf = (element: HTMLElement) => element.dataset.name && `[${element.dataset.name}]`;
+
+const onChange = vi.fn<(value: string) => void>();
+const onCaret = vi.fn<(before: string | null) => void>();
+let box: HTMLDivElement;
+let editable: Editable;
+let keepsFocused = false;
+const value = () => onChange.mock.lastCall?.[0];
+const chips = () => [...box.querySelectorAll("[data-name]")].map((one) => one.textContent);
+
+beforeEach(() => {
+  box = document.createElement("div");
+  box.setAttribute("contenteditable", "plaintext-only");
+  box.style.whiteSpace = "pre-wrap";
+  document.body.append(box);
+  keepsFocused = false;
+  editable = createEditable(box, () => ({ draw, markerOf, onChange, onCaret, keepsFocused }));
+});
+afterEach(() => {
+  editable.dispose();
+  box.remove();
+  vi.clearAllMocks();
+});
+
+const showAndEnter = (text: string) => {
+  editable.show(text);
+  editable.focus();
+};
+
+test("what is typed on several lines is the value, with a chip as its marker", async () => {
+  showAndEnter("");
+  await userEvent.keyboard("one{Enter}");
+  expect(value()).toBe("one\n");
+  await userEvent.keyboard("two{Shift>}{Enter}{/Shift}{Enter}three\uFEFF");
+  expect(value()).toBe("one\ntwo\n\nthree");
+  await userEvent.keyboard("{Enter} ");
+  editable.insertChip(chip("pic"));
+  expect(value()).toBe("one\ntwo\n\nthree\n [pic] ");
+  await userEvent.keyboard("x");
+  expect(value()).toBe("one\ntwo\n\nthree\n [pic] x");
+});
+
+test.each(["a\n", "[pic]", "[pic][pic]\n\n[pic]b\n", " \n"])("%j is read as it was drawn", async (text) => {
+  showAndEnter(text);
+  await userEvent.keyboard("!");
+  expect(value()).toBe(`${text}!`);
+});
+
+test("a chip takes the place of what was typed for it, and one Backspace takes it back but not the blank", async () => {
+  showAndEnter("see ");
+  await userEvent.keyboard("@pi");
+  expect(onCaret).toHaveBeenLastCalledWith("see @pi");
+  editable.insertChip(chip("pic"), 3);
+  expect(value()).toBe("see [pic] ");
+  expect(onCaret).toHaveBeenLastCalledWith("see \uFFFC ");
+  await userEvent.keyboard("{Backspace}");
+  expect(value()).toBe("see  ");
+  await userEvent.keyboard("on");
+  expect(value()).toBe("see on ");
+});
+
+test("Backspace on a new line after a chip takes the line, Delete before a chip takes the chip", async () => {
+  showAndEnter("[pic] ");
+  await userEvent.keyboard("{Enter}{Backspace}");
+  expect(value()).toBe("[pic] ");
+  await userEvent.keyboard("{Control>}{Home}{/Control}{Delete}");
+  expect(value()).toBe(" ");
+});
+
+test("undo and redo go over typing and chips alike", async () => {
+  showAndEnter("");
+  await userEvent.keyboard("a b");
+  editable.insertChip(chip("pic"));
+  await userEvent.keyboard("{Control>}z{/Control}");
+  expect(value()).toBe("a b");
+  await userEvent.keyboard("{Control>}z{/Control}");
+  expect(value()).toBe("a ");
+  await userEvent.keyboard("{Control>}{Shift>}zz{/Shift}{/Control}");
+  expect(value()).toBe("a b[pic] ");
+  expect(chips()).toEqual(["pic"]);
+});
+
+test("what is cut and pasted keeps its chips and lines", async () => {
+  showAndEnter("a\n[pic] b");
+  await userEvent.keyboard("{Control>}ax{/Control}");
+  expect(value()).toBe("");
+  await userEvent.keyboard("<>{ArrowLeft}{Control>}v{/Control}");
+  expect(value()).toBe("<a\n[pic] b>");
+  expect(chips()).toEqual(["pic"]);
+  await userEvent.keyboard("!");
+  expect(value()).toBe("<a\n[pic] b!>");
+});
+
+test("a value from outside is drawn unless the user just typed it or the box keeps its own", async () => {
+  showAndEnter("ab");
+  await userEvent.keyboard("[[pic]");
+  editable.show("ab[pic]");
+  expect(chips()).toEqual([]);
+  editable.show("new [pic]");
+  expect(chips()).toEqual(["pic"]);
+  keepsFocused = true;
+  editable.show("other");
+  expect(chips()).toEqual(["pic"]);
+  box.blur();
+  editable.show("other");
+  expect(box.textContent).toBe("other");
+});
+
+test("keys of an input method do nothing but write, and no key reaches the page", async () => {
+  const onPage = vi.fn();
+  addEventListener("keydown", onPage);
+  showAndEnter("[pic]");
+  const key = (init: KeyboardEventInit) => box.dispatchEvent(new KeyboardEvent("keydown", { bubbles: true, ...init }));
+  key({ key: "Backspace", isComposing: true });
+  key({ key: "Backspace", keyCode: 229 });
+  expect(chips()).toEqual(["pic"]);
+  key({ key: "Backspace" });
+  expect(value()).toBe("");
+  expect(onPage).not.toHaveBeenCalled();
+  removeEventListener("keydown", onPage);
+});

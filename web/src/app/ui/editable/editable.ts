@@ -1,0 +1,181 @@
+import {
+  CHIP_CHARACTER,
+  chipBesideCaret,
+  drawBox,
+  type MarkerOf,
+  placeCaret,
+  readBox,
+  readNodes,
+  selectionIn,
+  textBeforeCaret,
+} from "./box-text.ts";
+import { createEditHistory } from "./edit-history.ts";
+import { isImeComposing } from "./keyboard.ts";
+
+export interface EditableOptions {
+  /** The value in pieces: its texts, and an element for each chip. */
+  draw(value: string): (string | Node)[];
+  markerOf: MarkerOf;
+  onChange(value: string): void;
+  /** Told after every edit and every move; each chip before the caret is one `CHIP_CHARACTER`. */
+  onCaret?(textBefore: string | null): void;
+  /** Sees a key first, outside of input methods; true when it took it. */
+  onKeyDown?(event: KeyboardEvent): boolean;
+  /** Draws nothing that comes from outside while the user is in the box. */
+  keepsFocused?: boolean;
+}
+
+export interface Editable {
+  /** Draws the value, unless it is the one that the user just typed. */
+  show(value: string): void;
+  /** Puts a chip and a blank in the place of the last typed characters, or at the end without a caret here. */
+  insertChip(chip: HTMLElement, replaced?: number): void;
+  /** Puts the caret at the end. */
+  focus(): void;
+  dispose(): void;
+}
+
+/** Inserted as the browser does it: line by line in blocks, and with markers as plain text. */
+const IS_FOREIGN = new Set(["insertFromPaste", "insertFromDrop"]);
+
+/**
+ * A text box whose value is a plain string and which shows parts of it as chips. The browser edits the text; chips
+ * go in and out whole. The options are asked for at each event, so they may change at any time.
+ */
+export function createEditable(box: HTMLElement, options: () => EditableOptions): Editable {
+  const markerOf: MarkerOf = (element) => options().markerOf(element);
+  const history = createEditHistory("");
+  const listening = new AbortController();
+  let current = "";
+  let isComposing = false;
+
+  const caret = () => Math.min(textBeforeCaret(box, markerOf)?.length ?? current.length, current.length);
+  const draw = (value: string, at?: number) => {
+    drawBox(box, options().draw(value));
+    if (at !== undefined) placeCaret(box, at, markerOf);
+  };
+  const tellCaret = () => options().onCaret?.(textBeforeCaret(box, () => CHIP_CHARACTER));
+  const report = (value: string) => {
+    current = value;
+    options().onChange(value);
+    tellCaret();
+  };
+  const edited = (kind: string) => {
+    const value = readBox(box, markerOf);
+    current = value;
+    const at = caret();
+    if (IS_FOREIGN.has(kind)) draw(value, at);
+    history.record({ value, caret: at }, kind);
+    report(value);
+  };
+  const travel = (direction: "undo" | "redo") => {
+    const state = history[direction]();
+    if (!state) return;
+    draw(state.value, state.caret);
+    report(state.value);
+  };
+
+  const takesKey = (event: KeyboardEvent): boolean => {
+    if (options().onKeyDown?.(event)) return true;
+    const { key, shiftKey, altKey } = event;
+    const withCommand = (event.ctrlKey || event.metaKey) && !altKey;
+    if (withCommand && key.toLowerCase() === "z") {
+      travel(shiftKey ? "redo" : "undo");
+      return true;
+    }
+    if (withCommand && key.toLowerCase() === "y") {
+      travel("redo");
+      return true;
+    }
+    if (key !== "Backspace" && key !== "Delete") return false;
+    const chip = chipBesideCaret(box, markerOf, key === "Backspace" ? "backward" : "forward");
+    if (!chip) return false;
+    const place = new Text("");
+    chip.replaceWith(place);
+    getSelection()?.collapse(place, 0);
+    edited("deleteChip");
+    return true;
+  };
+
+  /** Chips travel as the text that they stand for: what is cut here and pasted there is still a chip. */
+  const writeSelection = (data: DataTransfer | null): boolean => {
+    const selection = selectionIn(box);
+    if (!data || !selection || selection.isCollapsed) return false;
+    data.setData("text/plain", readNodes(selection.getRangeAt(0).cloneContents(), markerOf));
+    return true;
+  };
+
+  const on = <K extends keyof HTMLElementEventMap>(type: K, listener: (event: HTMLElementEventMap[K]) => void) =>
+    box.addEventListener(type, listener, { signal: listening.signal });
+  on("input", (event) => {
+    if (!isComposing) edited(event instanceof InputEvent ? event.inputType : "");
+  });
+  on("compositionstart", () => {
+    isComposing = true;
+    box.dataset.composing = "";
+  });
+  on("compositionend", () => {
+    isComposing = false;
+    delete box.dataset.composing;
+    edited("insertComposition");
+  });
+  on("keydown", (event) => {
+    // Tab belongs to the dialog around the box; no other key may reach the page's shortcuts.
+    if (event.key !== "Tab") event.stopPropagation();
+    if (isImeComposing(event)) return;
+    if (takesKey(event)) event.preventDefault();
+    else requestAnimationFrame(() => !isComposing && !listening.signal.aborted && tellCaret());
+  });
+  on("click", tellCaret);
+  on("copy", (event) => {
+    if (writeSelection(event.clipboardData)) event.preventDefault();
+  });
+  on("cut", (event) => {
+    if (!writeSelection(event.clipboardData)) return;
+    event.preventDefault();
+    document.execCommand("delete");
+  });
+  on("dragstart", (event) => void writeSelection(event.dataTransfer));
+
+  return {
+    show(value) {
+      const isFocused = document.activeElement === box;
+      if (isFocused && (options().keepsFocused || value === current)) return;
+      const at = isFocused ? caret() : undefined;
+      if (value !== current) history.restart(value);
+      current = value;
+      draw(value, at);
+    },
+    insertChip(chip, replaced = 0) {
+      const selection = selectionIn(box);
+      const space = new Text(" ");
+      if (selection?.rangeCount) {
+        const { focusNode, focusOffset } = selection;
+        const range = selection.getRangeAt(0);
+        if (focusNode instanceof Text) range.setStart(focusNode, Math.max(0, focusOffset - replaced));
+        range.deleteContents();
+        range.insertNode(space);
+        space.before(chip);
+      } else {
+        const last = box.lastChild;
+        if (last instanceof HTMLBRElement) last.before(chip, space);
+        else box.append(chip, space);
+      }
+      // Behind the blank's node and not inside of it: from there one Backspace takes the chip.
+      const range = document.createRange();
+      range.setStartAfter(space);
+      getSelection()?.setBaseAndExtent(
+        range.startContainer,
+        range.startOffset,
+        range.startContainer,
+        range.startOffset,
+      );
+      edited("insertChip");
+    },
+    focus() {
+      box.focus();
+      placeCaret(box, current.length, markerOf);
+    },
+    dispose: () => listening.abort(),
+  };
+}
