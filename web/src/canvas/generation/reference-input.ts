@@ -1,0 +1,14 @@
+import type { ReferenceImage, ReferenceMedia } from "../../types/media.ts";
+
+interface Named {
+  nodeId: string;
+  title: string;
+}
+
+/** What one node gives to another. Without its file, a medium is one that was connected before it had content. */
+export type ReferenceInput =
+  | (Named & { type: "image"; images: readonly ReferenceImage[] })
+  | (Named & { type: "video"; video?: ReferenceMedia })
+  | (Named & { type: "audio"; audio?: ReferenceMedia })
+  | (Named & { type: "text"; text: string })
+  | (Named & { type: "group"; children: readonly ReferenceInput[] });
