@@ -1,5 +1,6 @@
 import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { type ReactNode, useEffect } from "react";
+import { RemoteTaskLifecycle } from "../../generation/tasks/remote-task-lifecycle.ts";
 import { useTranslation } from "../i18n/runtime.ts";
 import { applyTheme } from "../theme/apply-theme.ts";
 import { useThemeStore } from "../theme/theme-store.ts";
@@ -25,6 +26,7 @@ export function RootProviders({ children }: { children: ReactNode }) {
   return (
     <QueryClientProvider client={queryClient}>
       {children}
+      <RemoteTaskLifecycle />
       <Questions />
       <Notices />
     </QueryClientProvider>

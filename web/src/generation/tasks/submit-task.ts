@@ -1,18 +1,26 @@
 import { translate } from "../../app/i18n/runtime.ts";
 import type { RemoteMediaTask } from "../../types/remote-task.ts";
-import { atTime } from "./clock.ts";
+import { atTime, pause } from "./clock.ts";
 import { messageOf } from "./errors.ts";
-import { runSubmission, type SubmissionOutcome } from "./submission.ts";
+import { backoff, runSubmission, type SubmissionOutcome } from "./submission.ts";
 import type { SendAgain, TaskDesk } from "./task-desk.ts";
+
+const SAVES = 4;
 
 /** The id is what a paid result is found by: it is kept whatever else has happened to the task. */
 async function keepRemoteId(desk: TaskDesk, { id }: RemoteMediaTask, remoteTaskId: string): Promise<void> {
-  try {
-    const kept = await desk.update(id, { remoteTaskId, status: "pending", error: undefined });
-    if (!kept) await desk.services.records.getState().persistTaskPatches([{ id, patch: { remoteTaskId } }]);
-  } catch (error) {
-    const text = translate("canvas.remoteTask.remoteIdPersistFailed", { message: messageOf(error) });
-    await desk.end(id, { status: "failed", error: text, remoteTaskId });
+  for (let attempt = 0; ; attempt += 1) {
+    try {
+      const kept = await desk.update(id, { remoteTaskId, status: "pending", error: undefined });
+      if (!kept) await desk.services.records.getState().persistTaskPatches([{ id, patch: { remoteTaskId } }]);
+      return;
+    } catch (error) {
+      if (attempt === SAVES) {
+        const text = translate("canvas.remoteTask.remoteIdPersistFailed", { message: messageOf(error) });
+        return desk.end(id, { status: "failed", error: text, remoteTaskId });
+      }
+      await pause(desk.services.clock, backoff(attempt), desk.life);
+    }
   }
 }
 

@@ -24,11 +24,12 @@ export class TaskDesk {
   /** Requests whose outcome is unknown and that may be sent again. */
   readonly sendAgain = new Map<string, SendAgain>();
   readonly #ending = new Set<string>();
-  readonly #life: AbortSignal;
+  /** Aborted when the page is gone, which only tests outlive. */
+  readonly life: AbortSignal;
 
   constructor(services: TaskServices, life: AbortSignal = new AbortController().signal) {
     this.services = services;
-    this.#life = life;
+    this.life = life;
   }
 
   get now(): number {
@@ -99,7 +100,7 @@ export class TaskDesk {
   }
 
   async #insist<T>(id: string, action: () => Promise<T>): Promise<T | undefined> {
-    while (!this.#life.aborted) {
+    while (!this.life.aborted) {
       try {
         return await action();
       } catch (error) {
@@ -107,7 +108,7 @@ export class TaskDesk {
         if (this.findActive(id)) {
           this.services.records.getState().patchTask(id, { error: `任务终态保存失败：${messageOf(error)}` });
         }
-        await pause(this.services.clock, END_RETRY_MS, this.#life);
+        await pause(this.services.clock, END_RETRY_MS, this.life);
       }
     }
     return undefined;
