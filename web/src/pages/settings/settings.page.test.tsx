@@ -48,6 +48,7 @@ test("a provider is added with its address and key, and its models are chosen fr
   await addProvider("Custom provider");
   await expect.element(page.getByLabelText("Provider name")).toHaveValue("Provider 2");
   // The key can be pasted at once.
+  await expect.element(page.getByLabelText("API Key")).toHaveFocus();
   await userEvent.keyboard("settings-1");
   await page.getByLabelText("API endpoint").fill(user.url);
   await button("Select models").click();

@@ -88,7 +88,12 @@ export function ChannelsTab() {
               {t("config.channels.add")}
             </Button>
           </DropdownMenuTrigger>
-          <DropdownMenuContent align="end" className="w-56">
+          <DropdownMenuContent
+            align="end"
+            className="w-56"
+            // The editor that opens has the focus already: what is being pasted belongs there.
+            onCloseAutoFocus={(event) => editedId && event.preventDefault()}
+          >
             {OFFERED.map((provider) => (
               <DropdownMenuItem key={provider} onSelect={() => setEditedId(addChannel(provider))}>
                 <ProviderIcon provider={provider} />

@@ -29,6 +29,8 @@ export const ModelSelectDialog = ({ open, onClose, ...props }: Props) => (
     <DialogContent
       aria-describedby={undefined}
       className="flex max-h-[calc(100%-2rem)] flex-col gap-0 overflow-hidden p-0 sm:max-w-none"
+      // A press beside the dialog must not throw the choice away.
+      onPointerDownOutside={(event) => event.preventDefault()}
       style={{ width: `min(${DIALOG_WIDTHS.lg}px, calc(100vw - 2rem))` }}
     >
       <Selection {...props} onClose={onClose} />

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { translate } from "../../../app/i18n/runtime.ts";
 import { notify } from "../../../app/ui/notify.tsx";
 import { isAutodlChannel } from "../../../generation/config/model-routes.ts";
@@ -48,7 +48,8 @@ export function useModelSelection(channel: Channel, existing: readonly string[])
     hasCatalog && submitted !== null,
   );
   const pages = catalog.data?.pages;
-  useEffect(() => {
+  // Before the page is drawn, else the list would show as empty for a moment.
+  useLayoutEffect(() => {
     if (!pages) return;
     setKnown((before) => {
       const next = new Map(before);
