@@ -47,7 +47,7 @@ describe("the program's window", () => {
       (globalThis as { stays?: boolean }).stays = true;
       window.open("https://example.invalid/");
     });
-    for (const address of ["https://example.invalid/", "http://app.lumavane.localhost/favicon.svg", "about:blank"]) {
+    for (const address of ["https://example.invalid/", "http://app.lumavane.localhost/favicon.svg"]) {
       await page.evaluate((href) => {
         location.href = href;
       }, address);
@@ -110,5 +110,14 @@ describe("the program's window", () => {
       return { inline: global.inline, evaluated: global.evaluated, plugin: global.plugin, answer };
     });
     expect(ran).toEqual({ inline: undefined, evaluated: undefined, plugin: true, answer: "worker" });
+  });
+
+  test("comes back from an address that asks no server", async () => {
+    const page = await program.page();
+    await page.evaluate(() => {
+      location.href = "about:blank";
+    });
+    await page.waitForURL("about:blank").catch(() => {});
+    await expect.poll(() => page.evaluate(() => typeof window.lumavane).catch(() => "")).toBe("object");
   });
 });
