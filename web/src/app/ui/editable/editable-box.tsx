@@ -12,7 +12,10 @@ import { createEditable, type Editable, type EditableOptions } from "./editable.
 
 export interface EditableBoxProps
   extends EditableOptions,
-    Pick<ComponentProps<"div">, "onFocus" | "onBlur" | "onPasteCapture" | "onPointerOver" | "onPointerLeave"> {
+    Pick<
+      ComponentProps<"div">,
+      "onClick" | "onFocus" | "onBlur" | "onPasteCapture" | "onPointerOver" | "onPointerLeave"
+    > {
   value: string;
   /** The accessible name. */
   label: string;

@@ -1,0 +1,51 @@
+import { type CSSProperties, useMemo } from "react";
+import { useTranslation } from "../../app/i18n/runtime.ts";
+import type { AssetCandidate } from "../../generation/library/use-library-references.ts";
+import type { ReferenceInput } from "../generation/reference-input.ts";
+import type { ComposerReference } from "../graph/references.ts";
+import { drawLabels, drawTokens } from "./draw-prompt.ts";
+import { MentionBox } from "./mention-box.tsx";
+import { inputCandidates, referenceCandidates } from "./mention-candidates.ts";
+
+const NO_ASSETS: readonly AssetCandidate[] = [];
+
+interface BoxProps {
+  value: string;
+  onChange: (value: string) => void;
+  onSubmit?: () => void;
+  placeholder: string;
+  assetCandidates?: readonly AssetCandidate[];
+  className?: string;
+  style?: CSSProperties;
+  /** The layer of the list of candidates. */
+  panelZ?: number;
+}
+
+/** The prompt of a node, in which references stand by their labels. */
+export function PromptBox({
+  references,
+  assetCandidates = NO_ASSETS,
+  ...props
+}: BoxProps & { references: readonly ComposerReference[] }) {
+  const { language } = useTranslation();
+  const draw = useMemo(() => drawLabels(references, assetCandidates), [references, assetCandidates]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the candidates are named in the language of the moment.
+  const groups = useMemo(
+    () => referenceCandidates(references, assetCandidates),
+    [references, assetCandidates, language],
+  );
+  return <MentionBox {...props} draw={draw} groups={groups} />;
+}
+
+/** The composed prompt of a configuration node, in which its inputs stand by their nodes. */
+export function ComposedPromptBox({
+  inputs,
+  assetCandidates = NO_ASSETS,
+  ...props
+}: BoxProps & { inputs: readonly ReferenceInput[] }) {
+  const { language } = useTranslation();
+  const draw = useMemo(() => drawTokens(inputs, assetCandidates), [inputs, assetCandidates]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the candidates are named in the language of the moment.
+  const groups = useMemo(() => inputCandidates(inputs, assetCandidates), [inputs, assetCandidates, language]);
+  return <MentionBox {...props} draw={draw} groups={groups} keepsFocused />;
+}

@@ -1,0 +1,88 @@
+import { translate } from "../../app/i18n/runtime.ts";
+import { cn } from "../../app/ui/cn.ts";
+import type { AssetCandidate } from "../../generation/library/use-library-references.ts";
+import { assetToken, nodeToken } from "../generation/mention-tokens.ts";
+import type { ReferenceInput } from "../generation/reference-input.ts";
+import type { ComposerReference } from "../graph/references.ts";
+
+const CHIP = "mx-0.5 inline-flex items-center align-middle select-all cursor-default";
+const TEXT_CHIP = "h-6 rounded-md border border-(--canvas-border) bg-(--canvas-hover) px-1.5 text-xs";
+
+const element = (tag: "span" | "img", className: string, text = "") => {
+  const made = document.createElement(tag);
+  made.className = className;
+  made.textContent = text;
+  return made;
+};
+
+function chip(className: string, tooltip: string, ...content: Node[]): HTMLElement {
+  const made = element("span", cn(CHIP, className));
+  made.contentEditable = "false";
+  made.title = tooltip;
+  made.append(...content);
+  return made;
+}
+
+function thumbnail(url: string, alt: string, className = "size-6 rounded-md"): HTMLElement {
+  const image = element("img", cn("cursor-zoom-in object-cover", className)) as HTMLImageElement;
+  image.src = url;
+  image.alt = alt;
+  image.draggable = false;
+  return image;
+}
+
+const textChip = (text: string, tooltip: string, className = "") =>
+  chip(cn(TEXT_CHIP, "max-w-40", className), tooltip, element("span", "truncate", text));
+
+/** A reference by its label, as in "Image 1". */
+export function referenceLabelChip({ kind, label, title, text, previewUrl }: ComposerReference): HTMLElement {
+  const made =
+    kind === "image" && previewUrl
+      ? chip("", title, thumbnail(previewUrl, title))
+      : textChip(kind === "text" ? text || title : label, text || title);
+  made.dataset.refLabel = label;
+  return made;
+}
+
+export const inputPreviewUrl = (input: ReferenceInput): string | undefined =>
+  input.type === "image" ? input.images.map(({ dataUrl, url }) => dataUrl || url).find(Boolean) : undefined;
+
+/** A node that a configuration node takes in. */
+export function referenceNodeChip(input: ReferenceInput): HTMLElement {
+  const { nodeId, title } = input;
+  const url = inputPreviewUrl(input);
+  const text = input.type === "text" ? input.text : "";
+  const count = input.type === "image" ? input.images.length : 0;
+  const made = url
+    ? chip(
+        "gap-0.5 text-xs",
+        count > 1 ? `${title} ×${count}` : title,
+        thumbnail(url, title),
+        ...(count > 1 ? [element("span", "pr-0.5", String(count))] : []),
+      )
+    : textChip(text || title, text || title, "h-7");
+  made.dataset.referenceNodeId = nodeId;
+  return made;
+}
+
+/** An asset of the library; one that has left it keeps its place. */
+export function assetMentionChip(assetId: string, asset: AssetCandidate | undefined): HTMLElement {
+  const unknown = translate("canvas.composer.assetUnknown");
+  const made = asset
+    ? chip(
+        cn(TEXT_CHIP, "max-w-44 gap-1 pl-0.5"),
+        asset.title,
+        ...(asset.coverUrl ? [thumbnail(asset.coverUrl, asset.title, "size-5 rounded")] : []),
+        element("span", "text-(--canvas-muted)", translate(`canvas.composer.assetTag.${asset.kind}`)),
+        element("span", "truncate", asset.title),
+      )
+    : textChip(unknown, unknown, "border-dashed opacity-70");
+  made.dataset.assetId = assetId;
+  return made;
+}
+
+/** What a chip of a prompt stands for in its text. */
+export function promptMarkerOf({ dataset }: HTMLElement): string | undefined {
+  if (dataset.referenceNodeId) return nodeToken(dataset.referenceNodeId);
+  return dataset.assetId ? assetToken(dataset.assetId) : dataset.refLabel;
+}
