@@ -1,0 +1,97 @@
+import type { CanvasNode, Connection } from "../../types/canvas.ts";
+import type { ReferenceImage, ReferenceMedia } from "../../types/media.ts";
+import { groupReferenceMembers, type ReferenceOptions, upstreamReferenceNodes } from "../graph/references.ts";
+import { getNodeTypeDefinition } from "../model/node-registry.ts";
+import type { ReferenceInput } from "./reference-input.ts";
+
+type Medium = Pick<ReferenceImage, "storageKey" | "assetRef"> & { content?: string; mimeType?: string };
+
+const imageOf = (id: string, name: string, medium: Medium): ReferenceImage => ({
+  id,
+  name: `${name}.png`,
+  type: medium.mimeType || "image/png",
+  dataUrl: medium.content ?? "",
+  storageKey: medium.storageKey,
+  assetRef: medium.assetRef,
+});
+
+const MEDIA = { video: [".mp4", "video/mp4"], audio: [".mp3", "audio/mpeg"] } as const;
+function mediumOf(kind: keyof typeof MEDIA, { id, title, metadata }: CanvasNode, url: string): ReferenceMedia {
+  const { mimeType, storageKey, assetRef } = metadata;
+  const [extension, type] = MEDIA[kind];
+  return { id, name: `${title || id}${extension}`, type: mimeType || type, url, storageKey, assetRef };
+}
+
+function inputOf(node: CanvasNode, { strictReferences = false }: ReferenceOptions): ReferenceInput | undefined {
+  const { id: nodeId, title, type, metadata } = node;
+  if (type === "script") return undefined;
+  const named = { nodeId, title };
+  const name = title || nodeId;
+  const { content = "", prompt = "", images = [], storageKey } = metadata;
+
+  if (strictReferences && type === "image" && images.length > 0) {
+    const files = images.map((item) => imageOf(`${nodeId}:${item.id}`, `${name}-${item.id}`, item));
+    return { ...named, type: "image", images: files };
+  }
+  const hasFile = Boolean(content || (strictReferences && storageKey));
+  if (hasFile && type === "image") return { ...named, type, images: [imageOf(nodeId, name, metadata)] };
+  if (hasFile && type === "video") return { ...named, type, video: mediumOf(type, node, content) };
+  if (hasFile && type === "audio") return { ...named, type, audio: mediumOf(type, node, content) };
+
+  const definition = getNodeTypeDefinition(type);
+  const resource = definition?.resource?.(node);
+  if (resource?.kind === "text" && resource.text) return { ...named, type: "text", text: resource.text };
+  if (resource && resource.kind !== "text" && resource.url) {
+    const { kind, url } = resource;
+    if (kind === "image")
+      return { ...named, type: kind, images: [imageOf(nodeId, name, { ...metadata, content: url })] };
+    return kind === "video"
+      ? { ...named, type: kind, video: mediumOf(kind, node, url) }
+      : { ...named, type: kind, audio: mediumOf(kind, node, url) };
+  }
+
+  const kind = definition?.referenceKind ?? type;
+  if (strictReferences && kind === "image") return { ...named, type: kind, images: [] };
+  if (strictReferences && (kind === "video" || kind === "audio")) return { ...named, type: kind };
+  if (definition?.referenceKind === "image") return undefined;
+  const text = (type === "text" && content) || prompt;
+  return text ? { ...named, type: "text", text } : undefined;
+}
+
+/** What one node gives to another; usually one thing or nothing. */
+export const nodeReferenceInputs = (node: CanvasNode, options: ReferenceOptions = {}): ReferenceInput[] => {
+  const input = inputOf(node, options);
+  return input ? [input] : [];
+};
+
+/** What flows into a node, in the order of its connections; a group as one input with those of its members. */
+export function collectUpstreamInputs(
+  nodeId: string,
+  nodes: readonly CanvasNode[],
+  connections: readonly Connection[],
+  options: ReferenceOptions = {},
+): ReferenceInput[] {
+  return upstreamReferenceNodes(nodeId, nodes, connections, options).flatMap((node): ReferenceInput[] => {
+    if (node.type !== "group") return nodeReferenceInputs(node, options);
+    const members = groupReferenceMembers(node.id, nodes, options);
+    const children = members.flatMap((member) => nodeReferenceInputs(member, options));
+    return children.length > 0 ? [{ nodeId: node.id, title: node.title, type: "group", children }] : [];
+  });
+}
+
+/** Every input by itself, also those that come in groups, each node once. */
+export function flattenInputs(inputs: readonly ReferenceInput[]): Exclude<ReferenceInput, { type: "group" }>[] {
+  const byNode = new Map<string, Exclude<ReferenceInput, { type: "group" }>>();
+  const add = (input: ReferenceInput) => {
+    if (input.type === "group") input.children.forEach(add);
+    else if (!byNode.has(input.nodeId)) byNode.set(input.nodeId, input);
+  };
+  inputs.forEach(add);
+  return [...byNode.values()];
+}
+
+/** The pictures that a node holds itself. */
+export const nodeImageReferences = (node: CanvasNode): ReferenceImage[] =>
+  nodeReferenceInputs(node, { strictReferences: true }).flatMap((input) =>
+    input.type === "image" ? input.images : [],
+  );
