@@ -1,10 +1,12 @@
 /** Below this a picture is cheap enough as it is. */
 const SMALLEST_COPY = 256;
 const SMALLEST_ORIGINAL = 1024;
-const AT_ONCE = 3;
+const AT_ONCE = 4;
 const KEPT = 600;
 
 const copies = new Map<string, Promise<string>>();
+/** Those that are done: a picture that comes back into view shows at once. */
+const finished = new Map<string, string>();
 const waiting: (() => void)[] = [];
 let running = 0;
 
@@ -21,7 +23,7 @@ async function takeTurn<T>(work: () => Promise<T>): Promise<T> {
 
 async function shrink(url: string, width: number, height: number): Promise<string> {
   const blob = await (await fetch(url)).blob();
-  const bitmap = await createImageBitmap(blob, { resizeWidth: width, resizeHeight: height, resizeQuality: "high" });
+  const bitmap = await createImageBitmap(blob, { resizeWidth: width, resizeHeight: height, resizeQuality: "medium" });
   const surface = new OffscreenCanvas(width, height);
   surface.getContext("bitmaprenderer")?.transferFromImageBitmap(bitmap);
   return URL.createObjectURL(await surface.convertToBlob({ type: "image/webp", quality: 0.9 }));
@@ -37,9 +39,12 @@ export function copyEdge(shownEdge: number, naturalEdge: number): number | null 
   return edge * 2 <= naturalEdge ? edge : null;
 }
 
+const keyOf = (url: string, edge: number) => `${edge} ${url}`;
+export const finishedCopy = (url: string, edge: number): string | undefined => finished.get(keyOf(url, edge));
+
 /** A small copy of a large picture: a board of hundreds would fill the memory with pixels that nobody sees. */
 export function smallCopy(url: string, size: { width: number; height: number }, edge: number): Promise<string> {
-  const key = `${edge} ${url}`;
+  const key = keyOf(url, edge);
   const known = copies.get(key);
   if (known !== undefined) {
     copies.delete(key);
@@ -50,10 +55,14 @@ export function smallCopy(url: string, size: { width: number; height: number }, 
   const [width, height] = [size.width, size.height].map((side) => Math.max(1, Math.round(side * scale)));
   const copy = takeTurn(() => shrink(url, width ?? 1, height ?? 1));
   copies.set(key, copy);
-  copy.catch(() => copies.delete(key));
+  copy.then(
+    (small) => finished.set(key, small),
+    () => copies.delete(key),
+  );
   const [oldest] = copies;
   if (copies.size > KEPT && oldest) {
     copies.delete(oldest[0]);
+    finished.delete(oldest[0]);
     void oldest[1].then(URL.revokeObjectURL, () => undefined);
   }
   return copy;

@@ -4,7 +4,7 @@ import { useTranslation } from "../../../app/i18n/runtime.ts";
 import { cn } from "../../../app/ui/cn.ts";
 import type { NodeMetadata } from "../../../types/canvas.ts";
 import { useAssetUrl } from "../../media/use-asset-url.ts";
-import { copyEdge, smallCopy } from "../image-copies.ts";
+import { copyEdge, finishedCopy, smallCopy } from "../image-copies.ts";
 import { useRestingZoom } from "../use-resting-zoom.ts";
 import { Face } from "./face.tsx";
 
@@ -47,7 +47,8 @@ function useSizedUrl(url: string, { naturalWidth = 0, naturalHeight = 0, mimeTyp
     };
   }, [url, edge, naturalWidth, naturalHeight]);
   if (edge === null) return url;
-  return copy?.of === url ? copy.url : "";
+  // An older copy is better than nothing while the right one is being made.
+  return finishedCopy(url, edge) ?? (copy?.of === url ? copy.url : "");
 }
 
 interface CanvasImageProps {

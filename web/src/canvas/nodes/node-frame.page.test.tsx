@@ -1,0 +1,161 @@
+import { afterEach, beforeAll, expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { render } from "vitest-browser-react";
+import { setUiLanguage } from "../../app/i18n/runtime.ts";
+import type { CanvasNode, Connection, NodeMetadata } from "../../types/canvas.ts";
+import { registerBuiltinNodeTypes } from "../model/builtin-node-types.ts";
+import { registerNodeTypes, unregisterNodeTypes } from "../model/node-registry.ts";
+import { CanvasContext } from "../page/canvas-context.ts";
+import { createCanvasDocument } from "../page/canvas-document.ts";
+import { type OpenCanvas, openCanvas } from "../page/open-canvas.ts";
+import { CanvasSurface } from "../surface/canvas-surface.tsx";
+import { NodeControls } from "./node-controls.tsx";
+import { NodeFrame } from "./node-frame.tsx";
+import "../../app/styles.css";
+
+const PIXEL = "data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7";
+const node = (id: string, type: string, x: number, metadata: NodeMetadata = {}): CanvasNode => ({
+  id,
+  type,
+  title: id,
+  position: { x, y: 150 },
+  width: 300,
+  height: 200,
+  metadata,
+});
+
+let canvas: OpenCanvas;
+async function show(nodes: CanvasNode[], connections: Connection[] = []) {
+  await page.viewport(1000, 800);
+  canvas = openCanvas({
+    projectId: "p",
+    canvasId: "c",
+    content: { ...createCanvasDocument().getState(), nodes, connections },
+    viewport: { x: 0, y: 0, k: 1 },
+  });
+  await render(
+    <CanvasContext value={canvas}>
+      <div style={{ position: "fixed", inset: 0 }}>
+        <CanvasSurface Frame={NodeFrame} onDropFiles={() => undefined} />
+        <NodeControls />
+      </div>
+    </CanvasContext>,
+  );
+  await expect.poll(() => document.querySelectorAll("[data-node-id]").length).toBe(nodes.length);
+}
+const state = () => canvas.document.getState();
+const frame = (id: string) => page.elementLocator(document.querySelector(`[data-node-id="${id}"]`) as HTMLElement);
+const metadata = (id: string) => canvas.document.node(id)?.metadata;
+
+beforeAll(() => {
+  setUiLanguage("en-US");
+  registerBuiltinNodeTypes();
+});
+afterEach(() => canvas.dispose());
+
+test("text is edited in its node, and a mention writes the label of a connected node", async () => {
+  await show(
+    [node("t", "text", 100), node("harbour", "image", 500, { content: PIXEL, status: "success" })],
+    [{ id: "l", fromNodeId: "harbour", toNodeId: "t" }],
+  );
+  await frame("t").dblClick();
+  const field = page.getByRole("textbox");
+  await expect.element(field).toHaveFocus();
+  await userEvent.keyboard("a@b like @");
+  await expect.element(page.getByRole("dialog", { name: "mention candidates" })).toBeVisible();
+  await userEvent.keyboard("{Enter}now{Escape}");
+  expect(metadata("t")?.content).toBe("a@b like Image 1 now");
+  await expect.element(field).not.toBeInTheDocument();
+  // The keys belonged to the text.
+  expect(state().nodes).toHaveLength(2);
+});
+
+test("an input method's Enter chooses no candidate", async () => {
+  await show([node("t", "text", 100, { content: "x" })]);
+  await frame("t").dblClick();
+  await userEvent.keyboard(" @");
+  await expect.element(page.getByRole("dialog", { name: "mention candidates" })).toBeVisible();
+  const composing = new KeyboardEvent("keydown", { key: "Enter", isComposing: true, bubbles: true, cancelable: true });
+  page.getByRole("textbox").element().dispatchEvent(composing);
+  expect([composing.defaultPrevented, metadata("t")?.content]).toEqual([false, "x @"]);
+});
+
+test("a title is renamed by a double click; blanks and Escape keep the old one", async () => {
+  await show([node("t", "text", 100)]);
+  const rename = async (keys: string) => {
+    await frame("t").hover();
+    await page.getByTitle("Double-click to rename the node").dblClick();
+    await userEvent.keyboard(keys);
+    return canvas.document.node("t")?.title;
+  };
+  expect(await rename("  Harbour {Enter}")).toBe("Harbour");
+  expect(await rename("   {Enter}")).toBe("Harbour");
+  expect(await rename("other{Escape}")).toBe("Harbour");
+});
+
+test("a failed text node offers what can be done, and no retry while nothing can generate", async () => {
+  await show([node("t", "text", 300, { status: "error", errorDetails: "HTTP 500" })]);
+  await expect.element(frame("t").getByText("HTTP 500")).toBeVisible();
+  canvas.document.set({ selectedNodeIds: new Set(["t"]) });
+  const bar = page.getByRole("toolbar", { name: "t" });
+  await expect.element(bar).toBeVisible();
+  const labels = [...bar.element().querySelectorAll("button")].map((button) => button.textContent);
+  expect(labels).toEqual(["Info", "Delete", "Save asset", "Generate", "Smaller", "Larger"]);
+});
+
+test("the toolbar of a picture shows what was chosen", async () => {
+  localStorage.removeItem("canvas-image-quick-tools-v7");
+  await show([node("i", "image", 300, { content: PIXEL, status: "success" })]);
+  canvas.document.set({ selectedNodeIds: new Set(["i"]) });
+  const bar = page.getByRole("toolbar", { name: "i" });
+  await bar.getByRole("button", { name: "Configure quick tools" }).click();
+  await page.getByRole("checkbox", { name: "Lock ratio" }).click();
+  await page.getByRole("checkbox", { name: "Delete" }).click();
+  await page.getByRole("button", { name: "Save" }).click();
+  await bar.getByRole("button", { name: "Switch to free resizing" }).click();
+  expect(metadata("i")?.freeResize).toBe(true);
+  await expect.element(bar.getByRole("button", { name: "Switch to proportional scaling" })).toBeVisible();
+  expect(bar.getByRole("button", { name: "Remove node" }).query()).toBeNull();
+  localStorage.removeItem("canvas-image-quick-tools-v7");
+});
+
+test("a double click on the canvas makes a film node there, with the keyboard too", async () => {
+  await show([node("t", "text", 100)]);
+  await page.elementLocator(document.querySelector(".canvas-surface") as HTMLElement).dblClick({
+    position: { x: 600, y: 500 },
+  });
+  await expect.element(page.getByRole("menu")).toBeVisible();
+  expect(page.getByRole("menuitem", { name: "File" }).query()).toBeNull();
+  await userEvent.keyboard("Vid{Enter}");
+  const film = state().nodes.at(-1);
+  expect(film).toMatchObject({ type: "video", position: { x: 390, y: 382 }, width: 420, height: 236 });
+  expect([[...state().selectedNodeIds], state().dialogNodeId]).toEqual([[film?.id], film?.id]);
+});
+
+test("moving nodes, moving the view and selecting another node draws no body again", async () => {
+  const Content = vi.fn(() => <p>drawn</p>);
+  registerNodeTypes([{ type: "test:box", title: "Box", defaultSize: { width: 1, height: 1 }, Content }], "test");
+  await show([node("a", "test:box", 100), node("b", "text", 500)]);
+  const before = Content.mock.calls.length;
+  canvas.camera.set({ x: 40, y: 30, k: 1 });
+  canvas.document.edit(({ nodes }) => ({ nodes: nodes.map((one) => ({ ...one, position: { x: 1, y: 1 } })) }));
+  canvas.document.set({ selectedNodeIds: new Set(["b"]) });
+  await new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
+  expect(Content.mock.calls.length).toBe(before);
+  unregisterNodeTypes("test");
+  await expect.element(page.getByText("Plugin missing")).toBeVisible();
+});
+
+test("only a document's own bytes are framed, and only a selected one takes the pointer", async () => {
+  const html = URL.createObjectURL(new Blob(["<script>parent.hacked = true</script>"], { type: "text/html" }));
+  await show([
+    node("pdf", "file", 100, { mimeType: "application/pdf", content: "data:application/pdf;base64,JVBERi0xLjQK" }),
+    node("page", "file", 500, { mimeType: "text/html", content: html }),
+  ]);
+  await expect.poll(() => document.querySelectorAll("iframe").length).toBe(1);
+  const view = document.querySelector("iframe") as HTMLIFrameElement;
+  expect((await (await fetch(view.src)).blob()).type).toBe("application/pdf");
+  expect(getComputedStyle(view).pointerEvents).toBe("none");
+  canvas.document.set({ selectedNodeIds: new Set(["pdf"]) });
+  expect(getComputedStyle(view).pointerEvents).toBe("auto");
+});
