@@ -1,0 +1,51 @@
+import { DEFAULT_AI_CONFIG } from "../../generation/config/defaults.ts";
+import { resolveCapabilityModel } from "../../generation/config/model-config.ts";
+import type { AiConfig } from "../../types/ai-config.ts";
+import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
+import { falCommonConfigFromMetadata } from "./fal-config.ts";
+
+const MOST = 15;
+/** How many results a generation makes: a whole number from 1 to 15, whatever was stored. */
+export function clampGenerationCount(value: unknown): number {
+  const count = Math.floor(Math.abs(Number(value)));
+  return Math.min(MOST, count || 1);
+}
+
+/** The settings that a node may have of its own, by the key of the configuration. */
+const OWN_SETTINGS = {
+  reasoningEffort: "reasoningEffort",
+  quality: "quality",
+  size: "size",
+  videoSeconds: "seconds",
+  vquality: "vquality",
+  videoGenerateAudio: "generateAudio",
+  videoWatermark: "watermark",
+  audioVoice: "audioVoice",
+  audioFormat: "audioFormat",
+  audioSpeed: "audioSpeed",
+  audioInstructions: "audioInstructions",
+} as const satisfies Partial<Record<keyof AiConfig, keyof NodeMetadata>>;
+
+/** The user's configuration with the settings of one node over it, each key by itself. */
+export function resolveNodeSettingsConfig(
+  config: AiConfig,
+  node: CanvasNode | undefined,
+  mode: GenerationMode,
+): AiConfig {
+  const metadata = node?.metadata ?? {};
+  const settings = Object.entries(OWN_SETTINGS).map(([key, own]) => {
+    const name = key as keyof typeof OWN_SETTINGS;
+    return [name, String(metadata[own] || config[name] || DEFAULT_AI_CONFIG[name])];
+  });
+  const general = mode === "image" ? config.canvasImageCount || config.count : config.count;
+  const resolved: AiConfig = {
+    ...config,
+    ...Object.fromEntries(settings),
+    model: resolveCapabilityModel(config, metadata.model, mode),
+    // A node may have no background on purpose.
+    background: metadata.background ?? config.background ?? DEFAULT_AI_CONFIG.background,
+    count: String(metadata.count || general || DEFAULT_AI_CONFIG.count),
+    textCount: String(metadata.textCount || clampGenerationCount(config.canvasTextCount)),
+  };
+  return { ...resolved, ...falCommonConfigFromMetadata(resolved, metadata) };
+}
