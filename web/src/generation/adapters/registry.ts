@@ -1,4 +1,6 @@
+import { autodlVideo } from "./autodl/adapter.ts";
 import type { MediaAdapter } from "./contract.ts";
+import { falImage, falVideo } from "./fal/adapters.ts";
 import { geminiImage, geminiSpeech } from "./gemini.ts";
 import { geminiVideo } from "./gemini-video.ts";
 import { hiapiAdapters } from "./hiapi/adapters.ts";
@@ -34,6 +36,9 @@ export function registerMediaAdapters(list: readonly MediaAdapter[]): void {
 export const getMediaAdapter = (id: string | null | undefined): MediaAdapter | undefined => adapters.get(id ?? "");
 
 registerMediaAdapters([
+  falImage,
+  falVideo,
+  autodlVideo,
   minimaxImage,
   minimaxVideo,
   minimaxSpeech,

@@ -1,0 +1,93 @@
+import type { FetchProxyReply, FetchProxyRequest } from "../../../lib/desktop/network.ts";
+import type { AiConfig } from "../../../types/ai-config.ts";
+import { RequestError } from "../../shared/errors.ts";
+import { parseJson } from "../../shared/json.ts";
+
+const FAL_CODE = /^fal_[a-z_-]+(?:_\d+)?$/;
+
+/** Whatever failed, as one of the codes that the user's texts are chosen by. */
+export function toFalError(error: unknown): unknown {
+  const isCode = error instanceof Error && FAL_CODE.test(error.message);
+  return isCode ? error : new RequestError("fal_request_failed", { cause: error });
+}
+
+function queueUrl(baseUrl: string, path: string): string {
+  const url = URL.parse(baseUrl.trim());
+  const isPlain = url && ["http:", "https:"].includes(url.protocol) && !url.username && !url.password;
+  if (!isPlain || url.search || url.hash) throw new Error("fal_transport_base_url");
+  return `${url.href.replace(/\/+$/, "")}${path}`;
+}
+
+interface Answer {
+  status: number;
+  body: string;
+}
+
+/** The service doesn't let pages read its answers: on the desktop the host asks for them. */
+async function throughHost(
+  { fetch: ask, abortFetch }: Pick<NonNullable<Window["lumavane"]>["agent"], "fetch" | "abortFetch">,
+  request: Omit<FetchProxyRequest, "id">,
+  signal: AbortSignal | undefined,
+): Promise<FetchProxyReply> {
+  const id = crypto.randomUUID();
+  const over = new AbortController();
+  const stopped = new Promise<never>((_, reject) => {
+    const stop = () => {
+      void abortFetch(id).catch(() => undefined);
+      reject(signal?.reason);
+    };
+    signal?.addEventListener("abort", stop, { signal: over.signal });
+  });
+  try {
+    const reply = await Promise.race([ask({ id, ...request }), stopped]);
+    if (reply.error !== undefined) throw new Error(reply.error);
+    return reply;
+  } finally {
+    over.abort();
+  }
+}
+
+async function directly(
+  { url, ...request }: Omit<FetchProxyRequest, "id">,
+  signal: AbortSignal | undefined,
+): Promise<Answer> {
+  const response = await fetch(url, { ...(request as RequestInit), signal });
+  return { status: response.status, body: await response.text() };
+}
+
+interface QueueRequest {
+  path: string;
+  /** What is posted; without it the path is read. */
+  input?: unknown;
+  signal?: AbortSignal;
+}
+
+/** Sends one request to the queue, exactly once: a submission that is repeated is paid for again. */
+export async function askFalQueue(
+  { baseUrl, apiKey }: AiConfig,
+  { path, input, signal }: QueueRequest,
+): Promise<unknown> {
+  signal?.throwIfAborted();
+  const isPost = input !== undefined;
+  const request = {
+    url: queueUrl(baseUrl, path),
+    method: isPost ? "POST" : "GET",
+    headers: {
+      Authorization: `Key ${apiKey.trim()}`,
+      Accept: "application/json",
+      ...(isPost && { "Content-Type": "application/json" }),
+    },
+    ...(isPost && { body: JSON.stringify(input) }),
+  };
+  const host = window.lumavane?.agent;
+  let answer: Answer;
+  try {
+    answer = host ? await throughHost(host, request, signal) : await directly(request, signal);
+  } catch (cause) {
+    if (signal?.aborted) throw signal.reason;
+    throw new RequestError("fal_network_error", { cause, code: "ERR_NETWORK" });
+  }
+  const { status, body } = answer;
+  if (status < 200 || status > 299) throw new RequestError(`fal_http_${status}`, { status });
+  return parseJson(body);
+}
