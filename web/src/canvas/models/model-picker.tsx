@@ -6,7 +6,6 @@ import { cn } from "../../app/ui/cn.ts";
 import { FIELD, FOCUS_RING } from "../../app/ui/focus.ts";
 import { InlineNotice } from "../../app/ui/inline-notice.tsx";
 import { Input } from "../../app/ui/input.tsx";
-import { Z_LAYERS } from "../../app/ui/layers.ts";
 import { notify } from "../../app/ui/notify.tsx";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { formatModelRefLabel } from "../../generation/config/model-config.ts";
@@ -109,7 +108,6 @@ export function ModelPicker(props: ModelPickerProps) {
         variant="page"
         width={width}
         padding={0}
-        z={Z_LAYERS.dropdown}
         ariaLabel={t("settingsPanels.model.select")}
         className="model-picker-popover flex flex-col overflow-hidden"
         onOpenChange={setOpen}

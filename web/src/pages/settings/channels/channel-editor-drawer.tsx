@@ -107,7 +107,7 @@ function ChannelForm({
     void queries.cancelQueries({ queryKey }).then(() => queries.invalidateQueries({ queryKey }));
   };
   const save = () => {
-    onSave({ ...draft, name: draft.name.trim() || t("config.channels.unnamed") });
+    onSave({ ...draft, name: draft.name.trim() || t("config.channels.unnamed"), baseUrl: draft.baseUrl.trim() });
     onClose();
   };
 
@@ -170,7 +170,8 @@ function ChannelForm({
                 spellCheck={false}
                 placeholder="sk-..."
                 value={draft.apiKey}
-                onChange={(event) => changeKey(event.target.value)}
+                // Copied keys often bring a blank or a line break along.
+                onChange={(event) => changeKey(event.target.value.trim())}
               />
             </Field>
           </div>
