@@ -20,6 +20,8 @@ export interface GenerationAborts {
   isRunning(nodeId: string): boolean;
   /** Aborts and removes every entry that names the node as the running one or as its target. */
   stop(nodeId: string): GenerationAbortEntry[];
+  /** Told after each change of the entries. */
+  subscribe(listener: () => void): () => void;
 }
 
 export type NoticeKind = "success" | "error" | "warning" | "info" | "loading";

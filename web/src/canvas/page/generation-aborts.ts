@@ -3,6 +3,10 @@ import type { GenerationAbortEntry, GenerationAborts } from "../generation/canva
 /** The running generations of one canvas, by the node that each writes to. */
 export function createGenerationAborts(): GenerationAborts {
   const entries = new Map<string, GenerationAbortEntry>();
+  const listeners = new Set<() => void>();
+  const tell = () => {
+    for (const listener of [...listeners]) listener();
+  };
   const concerns = (entry: GenerationAbortEntry, nodeId: string) =>
     entry.runningNodeId === nodeId || entry.targetNodeId === nodeId;
   return {
@@ -10,10 +14,13 @@ export function createGenerationAborts(): GenerationAborts {
       const old = entries.get(target);
       if (old && old.controller !== controller) old.controller.abort();
       entries.set(target, { targetNodeId: target, originNodeId: origin, runningNodeId: running, controller });
+      tell();
       return controller;
     },
     release(target, controller) {
-      if (entries.get(target)?.controller === controller) entries.delete(target);
+      if (entries.get(target)?.controller !== controller) return;
+      entries.delete(target);
+      tell();
     },
     entries: () => [...entries.values()],
     isRunning: (nodeId) => [...entries.values()].some((entry) => concerns(entry, nodeId)),
@@ -23,7 +30,12 @@ export function createGenerationAborts(): GenerationAborts {
         entries.delete(targetNodeId);
         controller.abort();
       }
+      if (stopped.length > 0) tell();
       return stopped;
+    },
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
     },
   };
 }
