@@ -112,6 +112,7 @@ export class PlayedWorld {
   readonly jobs = new Map<string, Job>();
   readonly submissions: { nodeId: string; key: string | undefined }[] = [];
   faults = 1;
+  diskIsFull = false;
   readonly #random: () => number;
 
   constructor(seed: number, projects: Project[]) {
@@ -173,7 +174,7 @@ export class PlayedWorld {
 
   texts(): KeyValueStore<string> {
     const act = async <T>(action: () => T): Promise<T> => {
-      if (this.fails(0.03)) throw new Error("disk");
+      if (this.diskIsFull || this.fails(0.03)) throw new Error("disk");
       return action();
     };
     return {

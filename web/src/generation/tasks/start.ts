@@ -2,6 +2,7 @@ import { translate } from "../../app/i18n/runtime.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { ReferenceImage, ReferenceMedia } from "../../types/media.ts";
 import type { RemoteMediaTask, RemoteMediaTaskTarget, ScriptSource } from "../../types/remote-task.ts";
+import { prepareAutodlMedia } from "../adapters/autodl/references.ts";
 import type { AdapterContext, GenerationParams, RemoteMediaAdapter } from "../adapters/contract.ts";
 import { parseBooleanText, resolveChannelForModel, resolveModelConfig } from "../config/model-config.ts";
 import { resolveRequestModelName } from "../entry/generate-media.ts";
@@ -60,10 +61,21 @@ function defaultParams(config: AiConfig, capability: RemoteMediaTask["capability
 
 const urlsOf = (references: readonly ReferenceMedia[] | undefined) => references?.map(({ url }) => url);
 
-async function buildContext(request: RemoteGenerationRequest, ref: string): Promise<AdapterContext> {
+function prepareMedia(request: RemoteGenerationRequest, ref: string): Promise<PreparedRequest> {
+  const { config, prompt, references, audioReferences, videoReferences } = request;
+  const media = { referenceImages: references, referenceAudios: audioReferences, referenceVideos: videoReferences };
+  return prepareAutodlMedia({ ...config, model: ref }, { prompt, ...media });
+}
+
+async function buildContext(
+  request: RemoteGenerationRequest,
+  ref: string,
+  adapterId: string | undefined,
+): Promise<AdapterContext> {
   const { capability, references = [], audioReferences, videoReferences } = request;
   const config = withReferenceImageSession(resolveModelConfig(request.config, ref));
-  const prepared = request.preparedGeneration ?? request.preparedMedia;
+  const given = request.preparedGeneration ?? request.preparedMedia;
+  const prepared = given ?? (adapterId === "autodl.video" ? await prepareMedia(request, ref) : undefined);
   return {
     config,
     channelId: resolveChannelForModel(request.config, ref).id,
@@ -153,7 +165,7 @@ export async function startGeneration(desk: TaskDesk, request: RemoteGenerationR
   if (plan.mode === "direct") throw new RequestError(translate("canvas.remoteTask.invalidScripts"));
   const ref = resolveRequestModelName({ config, modality: capability === "audio" ? "speech" : capability });
   const adapter = adapterOf(desk, plan);
-  const context = await buildContext(request, ref);
+  const context = await buildContext(request, ref, plan.adapterId);
   await adapter?.validate?.(context);
 
   const task = createTask(desk, request, plan, context, adapter?.idempotentSubmit === true);

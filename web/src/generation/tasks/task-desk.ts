@@ -106,7 +106,7 @@ export class TaskDesk {
       } catch (error) {
         console.error(`[remote-media-task] task ${id} terminal persistence failed: ${messageOf(error)}`);
         if (this.findActive(id)) {
-          this.services.records.getState().patchTask(id, { error: `任务终态保存失败：${messageOf(error)}` });
+          this.services.records.getState().noteTask(id, { error: `任务终态保存失败：${messageOf(error)}` });
         }
         await pause(this.services.clock, END_RETRY_MS, this.life);
       }

@@ -54,6 +54,8 @@ export class TaskRun {
 
   async follow(): Promise<void> {
     const { signal } = this.#stop;
+    // What was kept before this run may not be seen yet.
+    await this.#tell({});
     while (!signal.aborted) {
       const delay = await this.#step().catch((error: unknown) => this.#survive(error));
       const task = this.#desk.findActive(this.#id);
@@ -126,7 +128,7 @@ export class TaskRun {
   }
 
   #ask(task: RemoteMediaTask, query: TaskQuery): Promise<Next> {
-    this.#desk.services.records.getState().patchTask(task.id, { lastPolledAt: this.#desk.now });
+    this.#desk.services.records.getState().noteTask(task.id, { lastPolledAt: this.#desk.now });
     const onPhase = (phase: TaskPatch["phase"]) => this.#show({ phase, recoveryPhase: undefined });
     const isLate = this.#desk.now >= task.deadlineAt;
     return this.#within(isLate ? this.#desk.now + LATE_LOOK_MS : task.deadlineAt, async (signal) => {

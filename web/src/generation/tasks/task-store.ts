@@ -24,6 +24,8 @@ export interface RemoteTaskStore {
   /** Adds a record. It is kept only when a `flush` after it succeeds. */
   createTask(input: NewTask): RemoteMediaTask;
   patchTask(id: string, patch: TaskPatch): void;
+  /** For what isn't worth a write of its own: it is kept with the next change. */
+  noteTask(id: string, patch: TaskPatch): void;
   /** Changes records that are kept before they are seen, and answers with those that it changed. */
   persistTaskPatches(changes: readonly TaskChange[]): Promise<RemoteMediaTask[]>;
   /** Ends what still runs for a node, so that it can be made anew. */
@@ -42,6 +44,9 @@ function parseTasks(text: string): RemoteMediaTask[] | undefined {
   const { tasks } = record(state);
   return version === VERSION && Array.isArray(tasks) ? list(tasks).flatMap((task) => readTask(task) ?? []) : undefined;
 }
+
+const patchOne = (tasks: readonly RemoteMediaTask[], id: string, patch: TaskPatch): RemoteMediaTask[] =>
+  tasks.map((task) => (task.id === id ? { ...task, ...patch } : task));
 
 /** Holds the records of all long generations. After a failed read nothing is written until a later one succeeds. */
 export function createTaskStore(texts: KeyValueStore<string>, now: () => number = Date.now) {
@@ -92,7 +97,8 @@ export function createTaskStore(texts: KeyValueStore<string>, now: () => number 
         change((tasks) => [...tasks, task]);
         return task;
       },
-      patchTask: (id, patch) => change((tasks) => tasks.map((task) => (task.id === id ? { ...task, ...patch } : task))),
+      noteTask: (id, patch) => set({ tasks: patchOne(get().tasks, id, patch) }),
+      patchTask: (id, patch) => change((tasks) => patchOne(tasks, id, patch)),
       persistTaskPatches: (changes) =>
         inTurn(async () => {
           for (;;) {

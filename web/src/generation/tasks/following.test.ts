@@ -1,0 +1,98 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createCanvasRecord, createProjectRecord } from "../../canvas/store/project-records.ts";
+import type { CanvasNode } from "../../types/canvas.ts";
+import { useAiSourceStore } from "../sources/ai-source-store.ts";
+import { stopNodeTasks } from "./controls.ts";
+import { findNodeRemoteTask } from "./node-task.ts";
+import { MINUTE, openPage, PlayedWorld } from "./played-day.ts";
+
+const SECOND = 1_000;
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  useAiSourceStore.setState({ status: "ready", error: null });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+/** One film that never gets done by itself, and the seconds at which the service was asked for it. */
+async function follow() {
+  const frame = { title: "", position: { x: 0, y: 0 }, width: 1, height: 1 };
+  const film: CanvasNode = { id: "film", type: "video", ...frame, metadata: {} };
+  const canvas = { ...createCanvasRecord("a"), id: "canvas", nodes: [film] };
+  const world = new PlayedWorld(1, [{ ...createProjectRecord("first"), id: "first", canvases: [canvas] }]);
+  world.faults = 0;
+  const page = await openPage(world);
+  const began = world.clock.now();
+  const asked: number[] = [];
+  const answers: (() => Promise<unknown>)[] = [];
+  const adapter = page.desk.services.getAdapter("fal.video");
+  if (adapter?.execution !== "remote_task") throw new Error("missing adapter");
+  vi.spyOn(adapter, "query").mockImplementation(async () => {
+    asked.push((world.clock.now() - began) / SECOND);
+    await answers.shift()?.();
+    return { status: "pending", phase: "running" };
+  });
+  const node = () => page.projects.getState().findCanvas("canvas")?.canvas.nodes[0] as CanvasNode;
+  return { world, page, asked, answers, node, start: () => page.generate(1, "canvas", film) };
+}
+
+const lost = async () => {
+  throw Object.assign(new Error("Network Error"), { code: "ERR_NETWORK" });
+};
+
+test("a lost network is waited out longer and longer, until an answer comes", async () => {
+  const { world, asked, answers, node, start } = await follow();
+  answers.push(...Array(7).fill(lost), async () => {}, lost);
+  await start();
+  await world.clock.pass(5 * SECOND);
+  expect(findNodeRemoteTask(node())?.status).toBe("waiting_network");
+  await world.clock.pass(3 * MINUTE);
+  const waits = asked.map((time, index) => time - (asked[index - 1] ?? 0));
+  expect(waits.slice(0, 10)).toEqual([0, 3, 6, 12, 24, 30, 30, 30, 15, 3]);
+});
+
+test("the last look before the deadline is followed by the deadline itself", async () => {
+  const { world, page, asked, node, start } = await follow();
+  await start();
+  await world.clock.pass(SECOND);
+  page.records
+    .getState()
+    .patchTask(findNodeRemoteTask(node())?.id ?? "", { deadlineAt: world.clock.now() + 34 * SECOND });
+  await world.clock.pass(33 * SECOND);
+  expect([asked, findNodeRemoteTask(node())?.status]).toEqual([[0, 15, 30], "pending"]);
+  await world.clock.pass(SECOND);
+  expect([asked.length, findNodeRemoteTask(node())?.status]).toEqual([3, "timed_out"]);
+});
+
+test("an end that can't be kept is tried until it is, and nothing else happens to the task meanwhile", async () => {
+  const { world, page, answers, node, start } = await follow();
+  answers.push(async () => {
+    world.diskIsFull = true;
+    throw new Error("refused");
+  });
+  await start();
+  const { id = "" } = findNodeRemoteTask(node()) ?? {};
+  await world.clock.pass(10 * SECOND);
+  expect(findNodeRemoteTask(node())?.status).toBe("pending");
+  expect(await stopNodeTasks(page, "canvas", "film")).toEqual([]);
+  await expect(page.runner.retryResult(id)).rejects.toThrow();
+  world.diskIsFull = false;
+  await world.clock.pass(3 * SECOND);
+  expect(node().metadata).toMatchObject({ status: "error", errorDetails: "refused" });
+});
+
+test("a stop that can't be kept is taken back", async () => {
+  const { world, page, asked, node, start } = await follow();
+  await start();
+  await world.clock.pass(SECOND);
+  world.diskIsFull = true;
+  await expect(stopNodeTasks(page, "canvas", "film")).rejects.toThrow("disk");
+  world.diskIsFull = false;
+  await world.clock.pass(MINUTE);
+  expect(findNodeRemoteTask(node())?.status).toBe("pending");
+  expect(asked.length).toBeGreaterThan(3);
+});

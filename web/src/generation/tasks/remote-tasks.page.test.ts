@@ -1,0 +1,232 @@
+import { afterAll, afterEach, beforeAll, expect, inject, test, vi } from "vitest";
+import { setUiLanguage } from "../../app/i18n/runtime.ts";
+import { getImageBlob } from "../../canvas/media/image-store.ts";
+import { getMediaBlob } from "../../canvas/media/media-store.ts";
+import { useProjectStore } from "../../canvas/store/project-store.ts";
+import { randomId } from "../../lib/ids.ts";
+import { appState, pageStore } from "../../lib/storage/page-database.ts";
+import type { AiConfig, ChannelModel, ModelCapability } from "../../types/ai-config.ts";
+import type { CanvasNode, ImageItem } from "../../types/canvas.ts";
+import { getMediaAdapter } from "../adapters/registry.ts";
+import type { ChannelInput } from "../config/channels.ts";
+import { standInUser } from "../shared/stand-ins.ts";
+import { useAiSourceStore } from "../sources/ai-source-store.ts";
+import type { Clock } from "./clock.ts";
+import { retryNodeTask, stopNodeTasks } from "./controls.ts";
+import { findNodeRemoteTask, remoteTaskErrorText } from "./node-task.ts";
+import { RemoteMediaTaskRunner } from "./runner.ts";
+import { type RemoteGenerationRequest, startGeneration } from "./start.ts";
+import { storeTaskResult } from "./store-result.ts";
+import { TaskDesk } from "./task-desk.ts";
+import { createTaskStore } from "./task-store.ts";
+
+const SPEED = 200;
+const DAY = 24 * 60 * 60_000;
+
+beforeAll(async () => {
+  setUiLanguage("en-US");
+  vi.stubGlobal("__RUNTIME_CONFIG__", { "SERVICE_hiapi-catalog": inject("standIns") });
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  await useAiSourceStore.getState().hydrate();
+  await vi.waitUntil(() => useProjectStore.getState().hydrated);
+});
+afterAll(() => {
+  setUiLanguage("zh-CN");
+  vi.unstubAllGlobals();
+  vi.restoreAllMocks();
+});
+
+/** Real time, only faster; it can jump too. */
+class FastClock implements Clock {
+  #start = performance.now();
+  #skipped = 0;
+  now = () => Date.now() + (performance.now() - this.#start) * SPEED + this.#skipped;
+  skip(ms: number) {
+    this.#skipped += ms;
+  }
+  after(ms: number, action: () => void) {
+    const timer = setTimeout(action, ms / SPEED);
+    return () => clearTimeout(timer);
+  }
+}
+
+const item = (id: string): ImageItem => ({
+  ...{ id, status: "loading", content: "", naturalWidth: 0, naturalHeight: 0, bytes: 0, mimeType: "" },
+});
+
+type Model = Partial<ChannelModel> & { name: string; capability: ModelCapability };
+const ends: (() => void)[] = [];
+afterEach(() => {
+  for (const end of ends.splice(0)) end();
+});
+
+/** A node of a kept canvas, and a page that follows its tasks and can be started anew. */
+function room(key: string, model: Model, channel: ChannelInput = {}, pictures: string[] = []) {
+  const user = standInUser(key, channel);
+  const clock = new FastClock();
+  const place = useProjectStore.getState().createProject(key);
+  const { canvasId } = place;
+  const nodeId = randomId();
+  const metadata = pictures.length > 0 ? { images: pictures.map(item) } : {};
+  const frame = { title: "", position: { x: 0, y: 0 }, width: 1, height: 1 };
+  const fresh: CanvasNode = { id: nodeId, type: model.capability, ...frame, metadata };
+  useProjectStore.getState().updateCanvas(place.projectId, canvasId, { nodes: [fresh] });
+  let config: AiConfig = user.config(model);
+
+  const open = () => {
+    const life = new AbortController();
+    const records = createTaskStore(appState, clock.now);
+    const services = { clock, records, projects: useProjectStore, getAdapter: getMediaAdapter };
+    const desk = new TaskDesk({ ...services, config: () => config, storeResult: storeTaskResult }, life.signal);
+    const runner = new RemoteMediaTaskRunner(desk);
+    ends.push(() => {
+      life.abort();
+      runner.dispose();
+    });
+    return { desk, runner, records };
+  };
+  let page = open();
+  const node = () => useProjectStore.getState().findCanvas(canvasId)?.canvas.nodes[0] as CanvasNode;
+  const shown = () => findNodeRemoteTask(node());
+  return {
+    ...{ user, clock, place, node, shown },
+    page: () => page,
+    record: () => page.records.getState().tasks.find(({ target }) => target.canvasId === canvasId),
+    text: () => remoteTaskErrorText(shown(), node().metadata.errorDetails),
+    change: (change: (config: AiConfig) => AiConfig) => {
+      config = change(config);
+    },
+    async start(given: Partial<RemoteGenerationRequest> = {}) {
+      const { capability } = model as Model & { capability: "video" };
+      const target = { ...place, nodeId, ...(pictures[0] && { itemId: pictures[0] }) };
+      const task = await startGeneration(page.desk, { config, capability, target, prompt: "a cat", ...given });
+      page.runner.wake(task.id);
+      return task;
+    },
+    /** As after a crash: nothing that runs comes to its end. */
+    async restart() {
+      for (const end of ends.splice(0)) end();
+      page = open();
+      await page.records.getState().flush();
+      await page.runner.start();
+    },
+    ended: (status: string) => vi.waitFor(() => expect(shown()?.status).toBe(status), { timeout: 8_000 }),
+    retry: () => retryNodeTask(page, node(), canvasId),
+    stop: () => stopNodeTasks(page, canvasId, nodeId),
+    async sent(method: string) {
+      return (await user.requests()).filter((request) => request.method === method);
+    },
+  };
+}
+
+const FILM: Model = { name: "sora-2", capability: "video" };
+
+test("a film is asked for once, followed through a restart, and kept", async () => {
+  const one = room("film", FILM);
+  await one.user.setTasks("running");
+  const { remoteTaskId } = await one.start();
+  await vi.waitFor(async () => expect((await one.sent("GET")).length).toBeGreaterThan(1));
+  expect(one.shown()).toMatchObject({ status: "pending", phase: "running" });
+  await one.restart();
+  await one.user.setTasks("done");
+  await one.ended("succeeded");
+  expect(await one.sent("POST")).toHaveLength(1);
+  const paths = new Set((await one.sent("GET")).map(({ path }) => path));
+  expect([...paths]).toEqual([`/v1/videos/${remoteTaskId}`, `/v1/videos/${remoteTaskId}/content`]);
+  const { storageKey = "", status } = one.node().metadata;
+  expect(status).toBe("success");
+  expect((await getMediaBlob(storageKey))?.type).toBe("video/mp4");
+});
+
+test("a page that dies while it submits never submits again", async () => {
+  const one = room("killed", FILM);
+  await one.user.answerNext({ lost: "silent" });
+  void one.start();
+  await vi.waitFor(async () => expect(await one.sent("POST")).toHaveLength(1));
+  await one.restart();
+  await one.ended("submission_unknown");
+  expect(one.text()).toMatch(/^Submission result unknown; check with the provider\./);
+  await expect(one.retry()).rejects.toThrow("Submission result unknown; check with the provider");
+  expect(await one.sent("POST")).toHaveLength(1);
+});
+
+test("a task waits for its key, and a film of days ago is fetched without another submission", async () => {
+  const one = room("key", FILM);
+  await one.user.setTasks("running");
+  await one.start();
+  const withKey = (apiKey: string) =>
+    one.change((config) => ({ ...config, channels: config.channels.map((channel) => ({ ...channel, apiKey })) }));
+  withKey("");
+  await one.ended("waiting_configuration");
+  withKey("key");
+  await one.ended("pending");
+
+  one.clock.skip(3 * DAY);
+  await one.restart();
+  await one.ended("timed_out");
+  expect(one.text()).toBe("Timed out waiting for the result. The remote task may still be running");
+  await one.user.setTasks("done");
+  expect(await one.retry()).toBe(true);
+  await one.ended("succeeded");
+  expect(await one.sent("POST")).toHaveLength(1);
+});
+
+test("the result of a deleted node is stored nowhere", async () => {
+  const one = room("deleted", FILM);
+  await one.user.setTasks("running");
+  await one.start();
+  const before = await pageStore("media_files").keys();
+  const { projectId, canvasId } = one.place;
+  useProjectStore.getState().updateCanvas(projectId, canvasId, { nodes: [] });
+  await one.user.setTasks("done");
+  await vi.waitFor(() => expect(one.record()?.status).toBe("interrupted"), { timeout: 8_000 });
+  expect(await pageStore("media_files").keys()).toEqual(before);
+});
+
+const PICTURE: Model = { name: "nano-banana-2", capability: "image" };
+
+test("a service that knows its requests by a key gets the same one until it has answered", async () => {
+  const one = room("again", PICTURE, { provider: "hiapi" }, ["a"]);
+  for (let lost = 0; lost < 4; lost += 1) await one.user.answerNext({ lost: "cut" });
+  await one.start();
+  expect(one.text()).toMatch(/Click retry result to safely resubmit \(no duplicate billing\)$/);
+  expect(await one.retry()).toBe(true);
+  await one.ended("succeeded");
+  const sent = await one.sent("POST");
+  expect(sent).toHaveLength(5);
+  expect(new Set(sent.map(({ headers, body }) => JSON.stringify([headers["idempotency-key"], body]))).size).toBe(1);
+  expect(await getImageBlob(one.node().metadata.images?.[0]?.storageKey ?? "")).toBeInstanceOf(Blob);
+});
+
+test("a stop keeps the pictures that are there and ends the others", async () => {
+  const one = room("stop", PICTURE, { provider: "hiapi" }, ["a", "b", "c"]);
+  await one.start();
+  await one.ended("succeeded");
+  await one.user.setTasks("running");
+  const nodeId = one.node().id;
+  await Promise.all(["b", "c"].map((itemId) => one.start({ target: { ...one.place, nodeId, itemId } })));
+  expect(await one.stop()).toHaveLength(2);
+  await one.user.setTasks("done");
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  const { images = [], status } = one.node().metadata;
+  expect(images.map((picture) => picture.remoteTask?.status)).toEqual(["succeeded", "interrupted", "interrupted"]);
+  expect([status, images.map((picture) => picture.status)]).toEqual(["success", ["success", "error", "error"]]);
+});
+
+test("a task of the user's own scripts goes on with the script that it was started with", async () => {
+  const film = 'return { status: "succeeded", result: baseUrl + "/media/film.mp4" }';
+  const remoteTask = { submitScript: 'return { taskId: "t" }', queryScript: film, timeoutMinutes: 10 };
+  const one = room("script", { name: "own", capability: "video", executionMode: "remote_task", remoteTask });
+  one.page().runner.dispose();
+  await one.start();
+  const edited = { ...remoteTask, queryScript: "return 1" };
+  one.change((config) => ({
+    ...config,
+    channels: config.channels.map((channel) => ({
+      ...channel,
+      models: channel.models.map((model) => ({ ...model, remoteTask: edited })),
+    })),
+  }));
+  await one.restart();
+  await one.ended("succeeded");
+});
