@@ -155,12 +155,13 @@ export function createBrowser(options: BrowserOptions): Browser {
     }
   }
 
-  /** It ends with its last window: until then it would take one more and never show it. */
-  async function waitWhileEnding(): Promise<void> {
-    if (!running || closing.size > 0) return;
-    const { devtools, ended } = running;
-    // On macOS it stays without a window, and goes on taking them.
-    await Promise.race([Promise.all([devtools.closed, ended]), pause(3000, null, { ref: false })]);
+  async function end(): Promise<void> {
+    if (!running) return;
+    const { devtools, ended, process: child } = running;
+    devtools.send("Browser.close").catch(() => {});
+    await Promise.race([ended, pause(5000, null, { ref: false })]);
+    if (child.exitCode === null && child.signalCode === null) child.kill("SIGKILL");
+    await devtools.closed;
   }
 
   async function open(html: string, size: { width: number; height: number }): Promise<BrowserWindow> {
@@ -168,7 +169,8 @@ export function createBrowser(options: BrowserOptions): Browser {
     const page = `data:text/html;charset=utf-8,${encodeURIComponent(html)}#${key}`;
     const window = new Promise<BrowserWindow>((resolve) => opening.set(key, resolve));
     try {
-      await waitWhileEnding();
+      // Without a window it is about to end by itself: it would take one more and never show it.
+      if (closing.size === 0) await end();
       const isFirst = running === null;
       if (isFirst) await startWhenFree(page, size);
       else {
@@ -191,13 +193,7 @@ export function createBrowser(options: BrowserOptions): Browser {
       queue = result.catch(() => {});
       return result;
     },
-    async close() {
-      if (!running) return;
-      const { devtools, ended, process: child } = running;
-      devtools.send("Browser.close").catch(() => {});
-      await Promise.race([ended, pause(5000, null, { ref: false })]);
-      if (child.exitCode === null && child.signalCode === null) child.kill("SIGKILL");
-    },
+    close: end,
   };
 }
 

@@ -59,27 +59,24 @@ export class Program {
 
   /** The page of the main window. */
   async page(): Promise<Page> {
-    for (let tries = 0; tries < 400; tries += 1) {
-      // Each time anew: the browser ends with its last window, and the next window starts another.
-      const [context] = (await this.connect()).contexts();
-      const page = context?.pages().find((candidate) => candidate.url().startsWith(`${PAGE_ORIGIN}/`));
-      if (page) {
-        await page.waitForLoadState();
-        return page;
-      }
-      await pause(25);
-    }
-    throw new Error(`The program shows no page\n${this.output}`);
+    const page = await this.find(async (candidate) => candidate.url().startsWith(`${PAGE_ORIGIN}/`));
+    await page.waitForLoadState();
+    return page;
   }
 
   /** A question or a folder list of the program: a small window with that title. */
-  async dialog(title: string): Promise<Page> {
-    const [context] = (await this.connect()).contexts();
+  dialog(title: string): Promise<Page> {
+    return this.find(async (candidate) => (await candidate.title().catch(() => "")) === title);
+  }
+
+  private async find(isWanted: (page: Page) => Promise<boolean>): Promise<Page> {
     for (let tries = 0; tries < 400; tries += 1) {
-      for (const page of context?.pages() ?? []) if ((await page.title().catch(() => "")) === title) return page;
-      await pause(25);
+      // Asked for each time: when a box was the only window, the browser starts again for the next one.
+      const pages = (await this.connect()).contexts().flatMap((context) => context.pages());
+      for (const page of pages) if (await isWanted(page)) return page;
+      await pause(50);
     }
-    throw new Error(`The program shows no dialog "${title}"\n${this.output}`);
+    throw new Error(`The program doesn't show that window\n${this.output}`);
   }
 
   /** A second start with the same home folder; gives its exit code. */
