@@ -49,3 +49,10 @@ export function resolveNodeSettingsConfig(
   };
   return { ...resolved, ...falCommonConfigFromMetadata(resolved, metadata) };
 }
+
+/** What a node generates with. Its panels show its settings, this is what goes out. */
+export const resolveNodeGenerationConfig = (
+  config: AiConfig,
+  node: CanvasNode | undefined,
+  mode: GenerationMode,
+): AiConfig => resolveNodeSettingsConfig(config, node, mode);

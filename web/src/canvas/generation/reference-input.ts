@@ -12,3 +12,15 @@ export type ReferenceInput =
   | (Named & { type: "audio"; audio?: ReferenceMedia })
   | (Named & { type: "text"; text: string })
   | (Named & { type: "group"; children: readonly ReferenceInput[] });
+
+/** What one generation sends: the prompt as the model reads it, and the media in the order of their labels. */
+export interface GenerationRequestContext {
+  prompt: string;
+  referenceImages: readonly ReferenceImage[];
+  referenceVideos: readonly ReferenceMedia[];
+  referenceAudios: readonly ReferenceMedia[];
+  textCount: number;
+  imageCount: number;
+  videoCount: number;
+  audioCount: number;
+}

@@ -30,7 +30,11 @@ function inputOf(node: CanvasNode, { strictReferences = false }: ReferenceOption
   const { content = "", prompt = "", images = [], storageKey } = metadata;
 
   if (strictReferences && type === "image" && images.length > 0) {
-    const files = images.map((item) => imageOf(`${nodeId}:${item.id}`, `${name}-${item.id}`, item));
+    // What failed of a batch is no reason to do without the rest.
+    const kept = images.filter((item) => item.content || item.storageKey || item.assetRef);
+    const files = (kept.length > 0 ? kept : images).map((item) =>
+      imageOf(`${nodeId}:${item.id}`, `${name}-${item.id}`, item),
+    );
     return { ...named, type: "image", images: files };
   }
   const hasFile = Boolean(content || (strictReferences && storageKey));

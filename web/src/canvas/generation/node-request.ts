@@ -1,0 +1,49 @@
+import type { LibraryAssetResolver } from "../../generation/library/use-library-references.ts";
+import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
+import type { AiConfig } from "../../types/ai-config.ts";
+import type { CanvasNode, Connection, GenerationMode } from "../../types/canvas.ts";
+import type { ReferenceImage } from "../../types/media.ts";
+import { isFalMediaConfig } from "./fal-config.ts";
+import { findUpstreamConfigNode } from "./lineage.ts";
+import { composeReferenceContext } from "./reference-context.ts";
+import type { GenerationRequestContext } from "./reference-input.ts";
+import { collectUpstreamInputs, nodeReferenceInputs } from "./upstream-inputs.ts";
+
+export interface NodeRequest {
+  nodeId: string;
+  mode: GenerationMode;
+  prompt: string;
+  /** The settings that hold for the node. */
+  config: AiConfig;
+  nodes: readonly CanvasNode[];
+  connections: readonly Connection[];
+  resolveAsset: LibraryAssetResolver;
+}
+
+/** Whether the service refuses a request in which anything is missing. */
+export const needsStrictReferences = (config: AiConfig, mode: GenerationMode): boolean =>
+  isFalMediaConfig(config) || (mode === "video" && resolveAutodlWorkflow(config) !== undefined);
+
+/** The pictures that a node with content has changed: all of them where the service takes several, else the one shown. */
+export const ownPictures = (node: CanvasNode, strictReferences: boolean): readonly ReferenceImage[] =>
+  nodeReferenceInputs(node, { strictReferences }).flatMap((input) =>
+    input.type === "image" ? input.images.filter((file) => file.dataUrl || file.storageKey || file.assetRef) : [],
+  );
+
+/** What a node would send now: the one answer for the generation itself and for every preview of it. */
+export function composeNodeRequest(request: NodeRequest): GenerationRequestContext {
+  const { nodeId, mode, prompt, config, nodes, connections, resolveAsset } = request;
+  const strictReferences = needsStrictReferences(config, mode);
+  const node = nodes.find(({ id }) => id === nodeId);
+  const sourceImages = node && mode === "image" ? ownPictures(node, strictReferences) : [];
+  // A film without references of its own takes those that its configuration node was given.
+  const hasOwn = collectUpstreamInputs(nodeId, nodes, connections, { strictReferences }).length > 0;
+  const borrows = mode === "video" && node?.type !== "config" && !hasOwn;
+  const inputsSourceNodeId = borrows ? findUpstreamConfigNode(nodeId, nodes, connections)?.id : undefined;
+  return composeReferenceContext(nodeId, nodes, connections, prompt, {
+    strictReferences,
+    sourceImages,
+    inputsSourceNodeId,
+    resolveAsset,
+  });
+}

@@ -1,0 +1,67 @@
+import type { LibraryAssetResolver } from "../../generation/library/use-library-references.ts";
+import type { CanvasNode, Connection } from "../../types/canvas.ts";
+import type { ReferenceImage } from "../../types/media.ts";
+import { MENTION_PATTERN } from "./mention-tokens.ts";
+import type { GenerationRequestContext, ReferenceInput } from "./reference-input.ts";
+import { missingReference, ReferenceList } from "./reference-list.ts";
+import { collectUpstreamInputs, flattenInputs } from "./upstream-inputs.ts";
+
+export interface CompositionOptions {
+  /** Anything missing is an error that names it. */
+  strictReferences?: boolean;
+  /** The pictures that are to be changed: they go out first. */
+  sourceImages?: readonly ReferenceImage[];
+  /** Whose inputs go out in place of the node's own. */
+  inputsSourceNodeId?: string;
+  resolveAsset: LibraryAssetResolver;
+}
+
+function assetInput(assetId: string, resolveAsset: LibraryAssetResolver): ReferenceInput {
+  const asset = resolveAsset(assetId);
+  if (!asset) throw missingReference(assetId);
+  const { title, storageKey, mimeType } = asset;
+  const nodeId = `asset:${assetId}`;
+  if (asset.kind === "image") {
+    const file = { id: nodeId, name: `${title}.png`, type: mimeType || "image/png", storageKey };
+    return { nodeId, title, type: "image", images: [{ ...file, dataUrl: asset.dataUrl }] };
+  }
+  const file = { id: nodeId, name: `${title}.mp4`, type: mimeType || "video/mp4", storageKey };
+  return { nodeId, title, type: "video", video: { ...file, url: asset.url } };
+}
+
+/** Nodes are meant by their token where a prompt was composed of them; elsewhere the token is text like any other. */
+const isComposed = ({ type, metadata }: CanvasNode): boolean =>
+  type === "config" && Boolean(metadata.composerContent?.trim());
+const mentionsNode = (prompt: string): boolean =>
+  [...prompt.matchAll(MENTION_PATTERN)].some(([, kind]) => kind === "node");
+
+/**
+ * Puts a prompt together with what flows into its node. A composed prompt sends what it mentions, any other one
+ * everything that is connected.
+ */
+export function composeReferenceContext(
+  nodeId: string,
+  nodes: readonly CanvasNode[],
+  connections: readonly Connection[],
+  prompt: string,
+  { strictReferences = false, sourceImages = [], inputsSourceNodeId = nodeId, resolveAsset }: CompositionOptions,
+): GenerationRequestContext {
+  const inputs = collectUpstreamInputs(inputsSourceNodeId, nodes, connections, { strictReferences });
+  const node = nodes.find(({ id }) => id === nodeId);
+  const sendsMentioned = (node && isComposed(node)) || (strictReferences && mentionsNode(prompt));
+  const list = new ReferenceList({ isLabelled: sendsMentioned, prompt });
+  if (sourceImages.length > 0) list.add({ nodeId: "", title: "", type: "image", images: sourceImages });
+  if (!sendsMentioned) for (const input of flattenInputs(inputs)) list.add(input);
+
+  const members = strictReferences ? inputs.flatMap((input) => (input.type === "group" ? input.children : [])) : [];
+  const nameNode = (id: string): string => {
+    const input = [...inputs, ...members].find((one) => one.nodeId === id);
+    if (!input && strictReferences) throw missingReference(id);
+    return input ? list.add(input) : "";
+  };
+  const text = prompt.replace(MENTION_PATTERN, (token, kind: string, id: string) => {
+    if (kind === "asset") return list.add(assetInput(id, resolveAsset));
+    return sendsMentioned ? nameNode(id) : token;
+  });
+  return list.contextOf(text);
+}
