@@ -95,7 +95,15 @@ interface Result {
   /** Milliseconds of the page's thread for each input event, and what of them was script. */
   main: number;
   script: number;
+  /** Milliseconds of all processors for each frame. */
+  cpu: number;
   moved: string;
+}
+
+/** Milliseconds that all processes of the browser have worked, drawing included. */
+async function cpuOf(session: CDPSession): Promise<number> {
+  const { processInfo } = await session.send("SystemInfo.getProcessInfo");
+  return 1000 * processInfo.reduce((sum, one) => sum + one.cpuTime, 0);
 }
 
 async function workOf(session: CDPSession) {
@@ -155,6 +163,8 @@ async function measure(browser: Browser, engine: Engine, count: number, name: st
       requestAnimationFrame(tick);
     });
   });
+  const whole = await browser.newBrowserCDPSession();
+  const cpu = await cpuOf(whole);
   const work = await workOf(session);
   const sent: Promise<unknown>[] = [];
   const start = performance.now();
@@ -167,6 +177,7 @@ async function measure(browser: Browser, engine: Engine, count: number, name: st
   await settle(page);
   const duration = performance.now() - start;
   const worked = await workOf(session);
+  const cpuWorked = await cpuOf(whole);
   const [frames, after, mounted] = await page.evaluate(
     () => [window.frames, window.bench?.state() ?? [], window.bench?.mounted() ?? [0, 0]] as const,
   );
@@ -186,6 +197,7 @@ async function measure(browser: Browser, engine: Engine, count: number, name: st
     all: mounted[1] ?? 0,
     main: (worked.TaskDuration - work.TaskDuration) / EVENTS,
     script: (worked.ScriptDuration - work.ScriptDuration) / EVENTS,
+    cpu: (cpuWorked - cpu) / frames.length,
     moved: after.map((value, i) => Math.round((value - (before[i] ?? 0)) * 100) / 100).join(" "),
   };
 }
@@ -210,6 +222,7 @@ const columns = [
   "late%",
   "main",
   "script",
+  "cpu",
   "whole",
   "all",
 ];
@@ -230,6 +243,7 @@ for (const count of counts) {
         value("late"),
         value("main", 1),
         value("script", 1),
+        value("cpu", 1),
       ];
       print([name, count, engine, ...times, value("whole"), value("all"), results[0]?.moved]);
     }

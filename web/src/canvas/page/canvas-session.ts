@@ -1,4 +1,5 @@
 import type { CanvasHost } from "../generation/canvas-host.ts";
+import { registerStorageReferences } from "../media/storage-references.ts";
 import { useProjectStore } from "../store/project-store.ts";
 import { type CanvasContent, contentOf } from "./canvas-document.ts";
 import { createCanvasHost } from "./canvas-host.ts";
@@ -6,6 +7,7 @@ import { keepCanvas } from "./keep-canvas.ts";
 import { type OpenCanvas, openCanvas } from "./open-canvas.ts";
 import { type MediaRenewal, renewMedia } from "./renew-media.ts";
 import { closeStoppedNode, markInterruptedGenerations } from "./unfinished-runs.ts";
+import { watchWorkspace } from "./watch-workspace.ts";
 
 /** An open canvas with everything that works for it: its store, its media, and the flows that generate on it. */
 export interface CanvasSession {
@@ -38,6 +40,8 @@ export function openSession(projectId: string, canvasId: string): CanvasSession 
   const keeping = keepCanvas(canvas, useProjectStore);
   canvas.document.settle(({ nodes }) => ({ nodes: markInterruptedGenerations(nodes) }));
   const media = renewMedia(canvas);
+  const release = registerStorageReferences(`open-canvas:${canvasId}`, canvas.history.snapshots);
+  const unwatch = watchWorkspace(projectId, useProjectStore);
   const session: CanvasSession = {
     canvas,
     host: createCanvasHost(canvas, keeping),
@@ -45,6 +49,8 @@ export function openSession(projectId: string, canvasId: string): CanvasSession 
     close() {
       if (current === session) current = null;
       media.stop();
+      release();
+      unwatch();
       keeping.stop();
       canvas.dispose();
     },

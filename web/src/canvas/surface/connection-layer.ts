@@ -6,6 +6,8 @@ import { type Curve, curveBetween, curvePath, curveReaches, sourceAnchor, target
 import { FAR_ZOOM, type FrameLayer } from "./frame-layer.ts";
 import { contains } from "./spatial-index.ts";
 
+/** Lines that begin in one tile are one path: the browser passes over those that a part of the screen doesn't show. */
+const LINE_TILE = 4096;
 const SVG = "http://www.w3.org/2000/svg";
 
 const grown = (box: Rect, by: number): Rect => ({
@@ -16,7 +18,7 @@ const grown = (box: Rect, by: number): Rect => ({
 });
 
 /**
- * Draws all connections as one path, the moving ones as a second, and the few in focus on their own. Lines near
+ * Draws the connections as a few large paths, the moving ones as another, and the few in focus on their own. Lines near
  * the view also get a wide invisible path with `data-connection-id`, which takes the pointer.
  */
 export function createConnectionLayer(document: CanvasDocument, camera: Camera, frames: FrameLayer, derived: Derived) {
@@ -50,7 +52,8 @@ export function createConnectionLayer(document: CanvasDocument, camera: Camera, 
       parent.append(path);
       return path;
     };
-    const resting = make(svg, "canvas-line");
+    const resting = svg.ownerDocument.createElementNS(SVG, "g");
+    svg.append(resting);
     const restless = make(svg, "canvas-line");
     const glow = make(svg, "canvas-line-glow");
     const active = make(svg, "canvas-line-active");
@@ -72,12 +75,20 @@ export function createConnectionLayer(document: CanvasDocument, camera: Camera, 
       area = grown(camera.visible(), 0.5);
       drawnZoom = k;
       const near: { id: string; d: string }[] = [];
+      const tiles = new Map<string, string>();
       for (const line of document.getState().connections) {
         if (movingIds && touches(line, movingIds)) continue;
         const curve = curveOf(line);
-        if (curve && curveReaches(curve, area)) near.push({ id: line.id, d: curvePath(curve) });
+        if (!curve || !curveReaches(curve, area)) continue;
+        const d = curvePath(curve);
+        const tile = `${Math.floor(curve.start.x / LINE_TILE)},${Math.floor(curve.start.y / LINE_TILE)}`;
+        near.push({ id: line.id, d });
+        tiles.set(tile, (tiles.get(tile) ?? "") + d);
       }
-      resting.setAttribute("d", near.map((line) => line.d).join(""));
+      const paths = [...tiles.values()];
+      while (resting.childElementCount < paths.length) make(resting, "canvas-line");
+      while (resting.childElementCount > paths.length) resting.lastElementChild?.remove();
+      for (const [i, d] of paths.entries()) resting.children[i]?.setAttribute("d", d);
       drawHits(k < FAR_ZOOM ? [] : near);
     };
     const drawMoving = () => {

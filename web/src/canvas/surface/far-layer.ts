@@ -2,26 +2,50 @@ import type { CanvasNode } from "../../types/canvas.ts";
 import type { CanvasDocument } from "../page/canvas-document.ts";
 
 /**
+ * Whole tiles come and go, so that most frames of a pan change no element, and a change lays out its own tile alone.
+ */
+export const FAR_TILE = 2048;
+
+/**
  * Nodes too small to be read: one element each, made and moved without React, so that thousands fit into a view.
  * They carry `data-node-id` like any frame and can be pressed, dragged and selected.
  */
-export function createFarLayer(document: CanvasDocument, adopt: (id: string, element: HTMLElement) => void) {
+export function createFarLayer(document: CanvasDocument, dress: (id: string, element: HTMLElement) => void) {
   const elements = new Map<string, HTMLElement>();
+  const tiles = new Map<string, HTMLElement>();
   let host: HTMLElement | null = null;
 
-  const paint = (node: CanvasNode, element: HTMLElement) => {
-    element.style.setProperty("--far-fill", node.metadata.content ? "var(--node-faint)" : "");
+  const tileOf = ({ type, position }: CanvasNode): HTMLElement | null => {
+    const isGroup = type === "group";
+    const key = isGroup ? type : `${Math.floor(position.x / FAR_TILE)},${Math.floor(position.y / FAR_TILE)}`;
+    const known = tiles.get(key);
+    if (known || !host) return known ?? null;
+    const tile = host.ownerDocument.createElement("div");
+    tile.className = "canvas-tile";
+    tiles.set(key, tile);
+    if (isGroup) host.prepend(tile);
+    else host.append(tile);
+    return tile;
   };
-  const make = (id: string): HTMLElement | null => {
+  const paint = ({ position, width, height, metadata }: CanvasNode, { style }: HTMLElement) => {
+    // All stand in the one cell of their tile's grid: with thousands in view, a positioned element each would cost
+    // four times the work for every frame.
+    style.margin = `${position.y}px 0 0 ${position.x}px`;
+    style.width = `${width}px`;
+    style.height = `${height}px`;
+    style.setProperty("--far-fill", metadata.content ? "var(--node-faint)" : "");
+  };
+  const add = (id: string) => {
     const node = document.node(id);
-    if (!node || !host) return null;
-    const element = host.ownerDocument.createElement("div");
+    const tile = node && tileOf(node);
+    if (!tile) return;
+    const element = tile.ownerDocument.createElement("div");
     element.className = "canvas-node";
     element.dataset.nodeId = id;
     paint(node, element);
-    adopt(id, element);
+    dress(id, element);
     elements.set(id, element);
-    return element;
+    tile.append(element);
   };
   const drop = (id: string) => {
     elements.get(id)?.remove();
@@ -30,33 +54,27 @@ export function createFarLayer(document: CanvasDocument, adopt: (id: string, ele
 
   return {
     element: (id: string) => elements.get(id),
+    add,
     drop,
-    add(id: string) {
-      const element = make(id);
-      if (element) host?.append(element);
-    },
     refresh(id: string) {
       const [node, element] = [document.node(id), elements.get(id)];
       if (node && element) paint(node, element);
     },
     /** Shows a simple face for every node near the view that has no whole frame. */
     show(near: ReadonlySet<string>, hasFrame: (id: string) => boolean) {
-      if (!host) return;
       for (const id of elements.keys()) if (!near.has(id)) drop(id);
-      const groups: HTMLElement[] = [];
-      const others: HTMLElement[] = [];
-      for (const id of near) {
-        if (elements.has(id) || hasFrame(id)) continue;
-        const element = make(id);
-        if (element) (element.dataset.nodeType === "group" ? groups : others).push(element);
+      for (const id of near) if (!elements.has(id) && !hasFrame(id)) add(id);
+      for (const [key, tile] of tiles) {
+        if (tile.childElementCount > 0) continue;
+        tile.remove();
+        tiles.delete(key);
       }
-      host.prepend(...groups);
-      host.append(...others);
     },
     mount(element: HTMLElement) {
       host = element;
       return () => {
-        for (const one of elements.values()) one.remove();
+        for (const tile of tiles.values()) tile.remove();
+        tiles.clear();
         elements.clear();
         host = null;
       };

@@ -1,9 +1,9 @@
 import type { CanvasNode, Point, Rect } from "../../types/canvas.ts";
 import type { CanvasDocument, CanvasState } from "../page/canvas-document.ts";
 import { type Camera, VIEW_MARGIN } from "./camera.ts";
-import { createFarLayer } from "./far-layer.ts";
+import { createFarLayer, FAR_TILE } from "./far-layer.ts";
 import { nodeExtent } from "./node-extent.ts";
-import { overlaps, SpatialIndex } from "./spatial-index.ts";
+import { contains, overlaps, SpatialIndex } from "./spatial-index.ts";
 
 /** Further out than this nobody can read a node's text or hit its buttons: it keeps a simple face. */
 export const FAR_ZOOM = 0.2;
@@ -11,6 +11,16 @@ export const FAR_ZOOM = 0.2;
 export const MAX_FRAMES = 240;
 /** Whole frames that may join in one animation frame, so that zooming in never halts. */
 const FRAMES_AT_ONCE = 16;
+
+const wholeTiles = ({ x, y, width, height }: Rect): Rect => {
+  const [left, top] = [Math.floor(x / FAR_TILE) * FAR_TILE, Math.floor(y / FAR_TILE) * FAR_TILE];
+  return {
+    x: left,
+    y: top,
+    width: Math.ceil((x + width) / FAR_TILE) * FAR_TILE - left,
+    height: Math.ceil((y + height) / FAR_TILE) * FAR_TILE - top,
+  };
+};
 
 interface Shift extends Point {
   ids: ReadonlySet<string>;
@@ -50,6 +60,8 @@ export function createFrameLayer(document: CanvasDocument, camera: Camera): Fram
   let far = false;
   let opened = false;
   let next = 0;
+  let lookedAt: Rect = { x: 0, y: 0, width: -1, height: -1 };
+  let stale = true;
 
   const layout = (state: CanvasState) => (node: CanvasNode) =>
     index.put(
@@ -70,18 +82,14 @@ export function createFrameLayer(document: CanvasDocument, camera: Camera): Fram
     style.top = `${node.position.y}px`;
     style.width = `${node.width}px`;
     style.height = `${node.height}px`;
-    push(id, element);
   };
   const dress = (id: string, element: HTMLElement) => {
+    element.dataset.nodeType = document.node(id)?.type ?? "";
+    push(id, element);
     const { selectedNodeIds } = document.getState();
     element.toggleAttribute("data-selected", selectedNodeIds.has(id));
   };
-  const adopt = (id: string, element: HTMLElement) => {
-    element.dataset.nodeType = document.node(id)?.type ?? "";
-    place(id, element);
-    dress(id, element);
-  };
-  const simple = createFarLayer(document, adopt);
+  const simple = createFarLayer(document, dress);
   const elementOf = (id: string) => elements.get(id) ?? simple.element(id);
 
   const find = (area: Rect) => {
@@ -119,9 +127,22 @@ export function createFrameLayer(document: CanvasDocument, camera: Camera): Fram
   const look = () => {
     if (next) cancelAnimationFrame(next);
     next = 0;
-    near = find(camera.visible(VIEW_MARGIN));
+    let area = camera.visible(VIEW_MARGIN);
+    if (far) {
+      area = wholeTiles(area);
+      // Still the same tiles, and nothing else has changed.
+      if (!stale && camera.get().k < FAR_ZOOM && contains(lookedAt, area)) return;
+    }
+    near = find(area);
     const slack = far ? 0.9 : 1;
+    const wasFar = far;
     far = camera.get().k < FAR_ZOOM / slack || near.size > MAX_FRAMES * slack;
+    if (far && !wasFar) {
+      area = wholeTiles(area);
+      near = find(area);
+    }
+    lookedAt = area;
+    stale = false;
     const wanted = wholeFrames();
     const current = new Set(frames);
     const missing = [...wanted].filter((id) => !current.has(id));
@@ -131,11 +152,12 @@ export function createFrameLayer(document: CanvasDocument, camera: Camera): Fram
       frames = inDrawingOrder([...frames.filter((id) => wanted.has(id)), ...joining]);
       for (const listener of [...listeners]) listener();
     }
-    if (joining.length < missing.length) next = requestAnimationFrame(look);
     const whole = new Set(frames);
     simple.show(near, (id) => whole.has(id) || elements.has(id));
+    if (joining.length < missing.length) lookSoon();
   };
   const lookSoon = () => {
+    stale = true;
     next ||= requestAnimationFrame(look);
   };
 
@@ -155,9 +177,9 @@ export function createFrameLayer(document: CanvasDocument, camera: Camera): Fram
       nodes.added.forEach(put);
       for (const { after } of nodes.changed) {
         put(after);
-        const element = elementOf(after.id);
+        const element = elements.get(after.id);
         if (element) place(after.id, element);
-        simple.refresh(after.id);
+        else simple.refresh(after.id);
       }
       if (nodes.added.length || nodes.removed.length || nodes.reordered) reorder();
       if (nodes.added.length || nodes.removed.length || nodes.changed.length || nodes.reordered) lookSoon();
@@ -189,7 +211,8 @@ export function createFrameLayer(document: CanvasDocument, camera: Camera): Fram
     },
     attach(id, element) {
       elements.set(id, element);
-      adopt(id, element);
+      place(id, element);
+      dress(id, element);
       simple.drop(id);
       return () => {
         if (elements.get(id) !== element) return;

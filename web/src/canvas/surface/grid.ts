@@ -1,6 +1,8 @@
 import type { BackgroundMode, Viewport } from "../../types/canvas.ts";
 
 export const GRID_CELL = 48;
+/** Closer lines than this are a haze, and costly to draw: every second one goes, then every second of the rest. */
+const CLOSEST = 8;
 
 const faded = (colour: string) => `color-mix(in srgb, var(${colour}) 40%, transparent)`;
 const LINE = faded("--grid-line");
@@ -17,7 +19,8 @@ const imageOf = (mode: BackgroundMode, k: number): string => {
 
 /** Draws the grid on an element that covers the surface. The pattern stands on the world's multiples of 48. */
 export function drawGrid({ style }: HTMLElement, mode: BackgroundMode, { x, y, k }: Viewport): void {
-  const cell = GRID_CELL * k;
+  let cell = GRID_CELL * k;
+  while (cell < CLOSEST) cell *= 2;
   const image = imageOf(mode, k);
   if (style.backgroundImage !== image) style.backgroundImage = image;
   style.backgroundSize = `${cell}px ${cell}px`;

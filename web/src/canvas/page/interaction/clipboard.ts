@@ -2,6 +2,7 @@ import { customAlphabet } from "nanoid";
 import type { CanvasNode, Connection, ImageItem, NodeMetadata, TextItem } from "../../../types/canvas.ts";
 import { nodesBounds } from "../../graph/groups.ts";
 
+import { registerStorageReferences } from "../../media/storage-references.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 import { adoptForeignMedia } from "./copy-media.ts";
 import { selectOnly } from "./selection.ts";
@@ -16,6 +17,8 @@ interface NodeClipboard {
 }
 /** Never the system's clipboard. It outlives the canvas, so that nodes can be taken to another one. */
 let clipboard: NodeClipboard | null = null;
+// Whoever pastes needs the media too, even when the copied nodes are deleted by then.
+registerStorageReferences("canvas-clipboard", () => clipboard);
 
 export const copyTitle = (title: string): string => (title.endsWith(COPY) ? title : title + COPY);
 

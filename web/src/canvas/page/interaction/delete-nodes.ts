@@ -1,4 +1,6 @@
+import { useAssetLibraryStore } from "../../../generation/library/asset-library-store.ts";
 import type { CanvasNode } from "../../../types/canvas.ts";
+import { markPlaced } from "../../media/cleanup.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 
 const withoutGroup = (node: CanvasNode): CanvasNode => {
@@ -10,6 +12,7 @@ const withoutGroup = (node: CanvasNode): CanvasNode => {
 export function deleteNodes({ document }: OpenCanvas, nodeIds: Iterable<string>): void {
   const ids = new Set(nodeIds);
   if (ids.size === 0) return;
+  const deleted = [...ids].flatMap((id) => document.node(id) ?? []);
   const isGone = (id: string | null | undefined) => id != null && ids.has(id);
   document.edit(({ nodes, connections }) => ({
     nodes: nodes
@@ -30,4 +33,7 @@ export function deleteNodes({ document }: OpenCanvas, nodeIds: Iterable<string>)
     contextMenu:
       state.contextMenu && "nodeId" in state.contextMenu && isGone(state.contextMenu.nodeId) ? null : state.contextMenu,
   }));
+  // Their media stay as long as undo could bring them back: the open canvas holds its own history.
+  markPlaced(deleted);
+  useAssetLibraryStore.getState().cleanupImages();
 }
