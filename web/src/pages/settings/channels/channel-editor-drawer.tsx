@@ -11,11 +11,12 @@ import { SettingsSection } from "../../../app/ui/settings-section.tsx";
 import { mergeCatalogModels } from "../../../canvas/models/merge-catalog-models.ts";
 import { defaultBaseUrl } from "../../../generation/config/channels.ts";
 import { inferModelCapability } from "../../../generation/config/model-capability.ts";
-import { isAutodlChannel } from "../../../generation/config/model-routes.ts";
+import { isAutodlChannel, resolveProviderId } from "../../../generation/config/model-routes.ts";
 import type { CatalogEntry } from "../../../generation/sources/model-catalog.ts";
 import type { ApiFormat, Channel } from "../../../types/ai-config.ts";
 import { CHANNEL_CATALOG } from "./channel-catalog.ts";
 import { ChannelModels } from "./channel-models.tsx";
+import { HiapiCatalogButton } from "./hiapi-catalog-button.tsx";
 import { ModelSelectDialog } from "./model-select-dialog.tsx";
 
 const FORMATS = [
@@ -112,6 +113,7 @@ function ChannelForm({
   };
 
   const isAutodl = isAutodlChannel(draft);
+  const isHiapi = resolveProviderId(draft.provider, draft.baseUrl, draft.apiFormat) === "hiapi";
   const fixedProtocol = {
     fal: t("fal.catalog.protocol"),
     openrouter: t("config.catalog.protocol"),
@@ -182,10 +184,13 @@ function ChannelForm({
               t("config.modelInference.automatic"),
             ].join(language === "zh-CN" ? "" : " ")}
             action={
-              <Button variant="outline" onClick={() => setChoosing(true)}>
-                <ListChecks aria-hidden />
-                {t("config.channelEditor.selectModels")}
-              </Button>
+              <div className="flex flex-wrap justify-end gap-2">
+                {isHiapi && <HiapiCatalogButton />}
+                <Button variant="outline" onClick={() => setChoosing(true)}>
+                  <ListChecks aria-hidden />
+                  {t("config.channelEditor.selectModels")}
+                </Button>
+              </div>
             }
           >
             <ChannelModels channel={draft} onChange={(models) => change({ models })} />
