@@ -6,7 +6,7 @@ import { createCanvasHost } from "./canvas-host.ts";
 import { keepCanvas } from "./keep-canvas.ts";
 import { type OpenCanvas, openCanvas } from "./open-canvas.ts";
 import { type MediaRenewal, renewMedia } from "./renew-media.ts";
-import { closeStoppedNode, markInterruptedGenerations } from "./unfinished-runs.ts";
+import { closeLostRuns, markInterruptedGenerations } from "./unfinished-runs.ts";
 import { watchWorkspace } from "./watch-workspace.ts";
 
 /** An open canvas with everything that works for it: its store, its media, and the flows that generate on it. */
@@ -25,10 +25,9 @@ export const currentCanvas = (): CanvasSession | null => current;
 export function openSession(projectId: string, canvasId: string): CanvasSession | null {
   const found = useProjectStore.getState().findCanvas(canvasId);
   if (found?.project.id !== projectId) return null;
-  /** A node from the past that waits for a run which is over would wait for ever. */
   const revive = (content: CanvasContent): CanvasContent => ({
     ...content,
-    nodes: content.nodes.map((node) => (canvas.aborts.isRunning(node.id) ? node : closeStoppedNode(node))),
+    nodes: closeLostRuns(content.nodes, canvas.aborts.isRunning),
   });
   const canvas = openCanvas({
     projectId,

@@ -16,8 +16,8 @@ function closeItems(metadata: NodeMetadata, errorDetails: string): NodeMetadata 
   };
 }
 
-/** Nodes whose generation ended with the page that ran it, and that no task goes on with, say so. */
-export function markInterruptedGenerations(nodes: readonly CanvasNode[]): readonly CanvasNode[] {
+/** The nodes that wait for a task which goes on without this page: its own, and the one it was started from. */
+function nodesWithTasks(nodes: readonly CanvasNode[]): ReadonlySet<string> {
   const running = new Set<string>();
   for (const node of nodes) {
     for (const task of tasksOf(node)) {
@@ -26,6 +26,12 @@ export function markInterruptedGenerations(nodes: readonly CanvasNode[]): readon
       if (task.sourceNodeId) running.add(task.sourceNodeId);
     }
   }
+  return running;
+}
+
+/** Nodes whose generation ended with the page that ran it, and that no task goes on with, say so. */
+export function markInterruptedGenerations(nodes: readonly CanvasNode[]): readonly CanvasNode[] {
+  const running = nodesWithTasks(nodes);
   const isCutOff = (node: CanvasNode) => node.metadata.status === "loading" && !running.has(node.id);
   if (!nodes.some(isCutOff)) return nodes;
   const errorDetails = translate("canvas.generation.interrupted");
@@ -34,6 +40,15 @@ export function markInterruptedGenerations(nodes: readonly CanvasNode[]): readon
       ? { ...node, metadata: { ...closeItems(node.metadata, errorDetails), status: "error", errorDetails } }
       : node,
   );
+}
+
+/** A node from the past may wait for a run that is over, and would wait for ever. */
+export function closeLostRuns(
+  nodes: readonly CanvasNode[],
+  isRunning: (nodeId: string) => boolean,
+): readonly CanvasNode[] {
+  const withTasks = nodesWithTasks(nodes);
+  return nodes.map((node) => (withTasks.has(node.id) || isRunning(node.id) ? node : closeStoppedNode(node)));
 }
 
 /** What a stopped generation leaves: a node at rest, and its open items marked as cancelled. */
