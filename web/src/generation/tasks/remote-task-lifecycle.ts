@@ -7,7 +7,7 @@ import { useRemoteTaskStore } from "./task-store.ts";
 const LOAD_RETRY_MS = 15_000;
 let mounted = 0;
 
-const tellActiveCount = (count: number) => window.lumavane?.tasks.setActiveCount(count);
+const tellActiveCount = (count: number): void => void window.lumavane?.tasks?.setActiveCount(count);
 
 /** The host asks before it closes the program while tasks run. */
 function useActiveCount() {

@@ -32,6 +32,10 @@ export interface RemoteGenerationRequest {
   preparedMedia?: PreparedRequest;
   preparedGeneration?: PreparedRequest;
   scriptSource?: ScriptSource;
+  /** Aborted before the task is recorded, it keeps anything from being sent. Later the task is stopped by itself. */
+  signal?: AbortSignal;
+  /** Told once the task is kept and its node shows it, before anything is sent. */
+  onRecorded?(task: RemoteMediaTask): void;
 }
 
 type RemotePlan = Extract<ExecutionPlan, { mode: "remote_task" }>;
@@ -167,6 +171,7 @@ export async function startGeneration(desk: TaskDesk, request: RemoteGenerationR
   const adapter = adapterOf(desk, plan);
   const context = await buildContext(request, ref, plan.adapterId);
   await adapter?.validate?.(context);
+  request.signal?.throwIfAborted();
 
   const task = createTask(desk, request, plan, context, adapter?.idempotentSubmit === true);
   const { id } = task;
@@ -176,6 +181,7 @@ export async function startGeneration(desk: TaskDesk, request: RemoteGenerationR
   desk.submitting.set(id, preparing);
   try {
     if (await keepFirst(desk, task)) {
+      request.onRecorded?.(task);
       const send = await prepareSending(request, context, plan, adapter).catch(async (error: unknown) => {
         await desk.end(id, { status: "failed", error: formatGenerationError(error) });
       });
