@@ -2,7 +2,7 @@ import { type MouseEvent, memo, useCallback, useState } from "react";
 import { useTranslation } from "../../app/i18n/runtime.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import { getNodeTypeDefinition, useNodeTypeRegistryVersion } from "../model/node-registry.ts";
-import { useCanvas, useCanvasState, useNode, useNodeView } from "../page/canvas-context.ts";
+import { useCanvas, useNode, useNodeView } from "../page/canvas-context.ts";
 import type { OpenCanvas } from "../page/open-canvas.ts";
 import { batchCount } from "../surface/node-extent.ts";
 import type { NodeView, ReferenceSelectionState } from "./contract.ts";
@@ -60,8 +60,8 @@ function ReferenceVeil({ state }: { state: ReferenceSelectionState }) {
   const { t } = useTranslation();
   return (
     <div className="node-veil" data-state={state}>
-      {state === "target" && t("canvas.references.selecting")}
-      {state === "available" && t("canvas.references.choose")}
+      {state === "target" && <span>{t("canvas.references.selecting")}</span>}
+      {state === "available" && <span>{t("canvas.references.choose")}</span>}
     </div>
   );
 }
@@ -71,7 +71,6 @@ export const NodeFrame = memo(function NodeFrame({ nodeId }: { nodeId: string })
   const canvas = useCanvas();
   const node = useNode(nodeId);
   const view = useNodeView(nodeId);
-  const showsImageInfo = useCanvasState((state) => state.showImageInfo);
   const [isEditing, setEditing] = useState(false);
   const stopEditing = useCallback(() => setEditing(false), []);
   useNodeTypeRegistryVersion((state) => state.version);
@@ -88,7 +87,7 @@ export const NodeFrame = memo(function NodeFrame({ nodeId }: { nodeId: string })
         <div className="node-content" data-passive={!isInteractive(node) || undefined}>
           <NodeBody node={node} isExpanded={view.isBatchExpanded} isEditing={isEditing} onStopEditing={stopEditing} />
         </div>
-        {showsImageInfo && node.type === "image" && node.metadata.content && <ImageInfoLabel node={node} />}
+        {node.type === "image" && node.metadata.content && <ImageInfoLabel node={node} />}
         {reference && (reference !== "available" || isHovered) && <ReferenceVeil state={reference} />}
       </div>
       {!reference && (

@@ -6,6 +6,7 @@ import {
   DropdownMenuLabel,
   DropdownMenuTrigger,
 } from "../../app/ui/dropdown-menu.tsx";
+import { Tooltip } from "../../app/ui/tooltip.tsx";
 import { NodeTypeIcon } from "../nodes/node-type-icon.tsx";
 
 export interface AddNodeMenuProps {
@@ -20,7 +21,9 @@ export interface AddNodeMenuProps {
 /** A menu of node types above a button of the bottom toolbar. */
 export const AddNodeMenu = ({ title, types, width, onAdd, children }: AddNodeMenuProps) => (
   <DropdownMenu modal={false}>
-    <DropdownMenuTrigger asChild>{children}</DropdownMenuTrigger>
+    <Tooltip text={title}>
+      <DropdownMenuTrigger asChild>{children}</DropdownMenuTrigger>
+    </Tooltip>
     <DropdownMenuContent side="top" align="center" sideOffset={12} className="max-h-[50vh]" style={{ width }}>
       <DropdownMenuLabel>{title}</DropdownMenuLabel>
       {types.map(({ type, label }) => (

@@ -35,7 +35,7 @@ const ToolbarButton = ({ icon: Icon, label, className, ...props }: ToolbarButton
     type="button"
     aria-label={label}
     className={cn(
-      "flex size-8 shrink-0 items-center justify-center rounded-lg hover:bg-(--canvas-hover) disabled:opacity-35 data-[state=open]:bg-(--canvas-active)",
+      "flex size-8 shrink-0 items-center justify-center rounded-lg hover:bg-(--canvas-hover) disabled:opacity-35 aria-expanded:bg-(--canvas-active)",
       FOCUS_RING,
       className,
     )}
@@ -79,16 +79,11 @@ export function CanvasBottomToolbar() {
         width={196}
         onAdd={add}
       >
-        <ToolbarButton id="tool-add" icon={Plus} label={t("canvas.toolbar.add")} title={t("canvas.toolbar.add")} />
+        <ToolbarButton id="tool-add" icon={Plus} label={t("canvas.toolbar.add")} />
       </AddNodeMenu>
       {extensions.length > 0 && (
         <AddNodeMenu title={t("canvas.toolbar.extensions")} types={extensions} width={240} onAdd={add}>
-          <ToolbarButton
-            id="tool-extensions"
-            icon={Puzzle}
-            label={t("canvas.toolbar.extensions")}
-            title={t("canvas.toolbar.extensions")}
-          />
+          <ToolbarButton id="tool-extensions" icon={Puzzle} label={t("canvas.toolbar.extensions")} />
         </AddNodeMenu>
       )}
       <Tooltip text={t("canvas.toolbar.upload")}>

@@ -15,6 +15,9 @@ import { isPicture, toolbarItems } from "./toolbar-items.ts";
 /** Pixels of the screen between the toolbar and its node; the node's title stands between them. */
 const GAP = 14;
 const TITLE = 28;
+const HEIGHT = 48;
+/** Between the toolbar and the edges of the canvas. */
+const EDGE = 12;
 
 /** The only selected node, unless a gesture or an open part of it needs the place. */
 function toolbarNodeId(state: CanvasState): string | null {
@@ -24,21 +27,41 @@ function toolbarNodeId(state: CanvasState): string | null {
   return id && !state.expandedBatchNodeIds.has(id) ? id : null;
 }
 
-/** Keeps the toolbar above its node without a render. */
+/** Within the limits as far as they leave room. */
+const between = (low: number, value: number, high: number) => Math.max(low, Math.min(value, high));
+
+/** Keeps the toolbar above its node without a render, and in reach for as long as the node is in view. */
 function useNodePlace(bar: RefObject<HTMLElement | null>, nodeId: string) {
   const { document, camera } = useCanvas();
   useLayoutEffect(() => {
+    const element = bar.current;
+    if (!element) return;
+    let half = element.offsetWidth / 2;
     const place = () => {
       const node = document.node(nodeId);
-      if (!node || !bar.current) return;
+      if (!node) return;
       const { x, y, k } = camera.get();
-      const middle = x + (node.position.x + node.width / 2) * k;
-      const top = y + node.position.y * k - Math.max(GAP, TITLE * k + 6);
-      bar.current.style.transform = `translate(${middle}px,${top}px) translate(-50%,-100%)`;
+      const view = camera.surface();
+      const [left, top] = [x + node.position.x * k, y + node.position.y * k];
+      const [right, bottom] = [left + node.width * k, top + node.height * k];
+      let at = { x: (left + right) / 2, y: top - Math.max(GAP, TITLE * k + 6) };
+      if (right > 0 && bottom > 0 && left < view.width && top < view.height) {
+        at = {
+          x: between(half + EDGE, at.x, view.width - half - EDGE),
+          y: between(HEIGHT + EDGE, at.y, view.height - EDGE),
+        };
+      }
+      element.style.transform = `translate(${at.x}px,${at.y}px) translate(-50%,-100%)`;
     };
+    const resized = new ResizeObserver(() => {
+      half = element.offsetWidth / 2;
+      place();
+    });
+    resized.observe(element);
     place();
     const stop = [camera.subscribe(place), document.onContent(place)];
     return () => {
+      resized.disconnect();
       for (const end of stop) end();
     };
   }, [bar, nodeId, document, camera]);
