@@ -2,8 +2,10 @@ import type { Browser, BrowserWindow } from "./browser.ts";
 import type { DeliveringRegistry } from "./channel-registry.ts";
 import type { DevtoolsSession } from "./devtools.ts";
 import { createEvent, isCancelled } from "./event.ts";
+import { answerLeaveQuestions } from "./leave-question.ts";
 import type { Lifecycle } from "./lifecycle.ts";
 import { LOOK_EXPRESSION, type LookMemory } from "./look.ts";
+import { createNavigation } from "./navigation.ts";
 import { createPageLink } from "./page-link.ts";
 import type { PageServer } from "./page-server.ts";
 import type { ShellPage, ShellWindow, WindowOptions } from "./types.ts";
@@ -22,24 +24,11 @@ export interface WindowContext {
   scripts(address: string): { source: string; worldName?: string }[];
 }
 
-interface Frame {
-  id: string;
-  parentId?: string;
-  url: string;
-  urlFragment?: string;
-}
-
-interface PausedRequest {
-  requestId: string;
-  request: { url: string; urlFragment?: string };
-  resourceType: string;
-  frameId: string;
-}
-
 let lastPageId = 0;
 
 export function createChromiumWindow(options: WindowOptions, context: WindowContext): ShellWindow {
   const { browser, lifecycle, server, ownOrigin } = context;
+  const settingsAddress = `${context.pageOrigin}/runtime-config.js`;
   const events = {
     close: createEvent<[cancel: () => void]>(),
     closed: createEvent<[]>(),
@@ -49,18 +38,22 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
     processGone: createEvent<[]>(),
     destroyed: createEvent<[]>(),
   };
-  let url = "";
   let destroyed = false;
   /** Our own close() has asked already: the browser's question is answered with yes. */
   let closeAgreed = false;
-  /** Settles when the browser has taken the answer to its last question; before that it ignores a close. */
-  let answered: Promise<unknown> = Promise.resolve();
-  /** The address that the host itself asked for: it needs no leave. */
-  let loading = "";
 
+  const navigation = createNavigation({
+    ...events,
+    patterns: [`${ownOrigin}/*`, settingsAddress],
+    serve(address) {
+      if (address === settingsAddress) return ["Fetch.fulfillRequest", settingsAnswer(context.runtimeConfig)];
+      if (!address.startsWith(`${ownOrigin}/`)) return null;
+      return ["Fetch.continueRequest", { url: server.locate(address.slice(ownOrigin.length)) }];
+    },
+  });
   const page: ShellPage = {
     id: ++lastPageId,
-    url: () => url,
+    url: navigation.url,
     isDestroyed: () => destroyed,
     push: (channel, ...args) => link.push(channel, args),
     pushWithPort: (channel, message) => link.request(channel, message),
@@ -72,85 +65,34 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
   const link = createPageLink(page, context.channels);
   const admission = server.admit(context.pageOrigin, link.connect);
 
-  const refuses = (address: string) =>
-    address !== loading && isCancelled((cancel) => events.willNavigate.emit(address, cancel));
-
-  async function prepare({ session, targetId, closed }: BrowserWindow): Promise<void> {
-    void closed.then(end);
+  async function prepare(handle: BrowserWindow) {
+    const { session, targetId, closed } = handle;
     const isTop = (frameId: string) => frameId === targetId;
-    let leaving = false;
-
-    session.on("Fetch.requestPaused", ({ requestId, request, resourceType, frameId }: PausedRequest) => {
-      const address = request.url + (request.urlFragment ?? "");
-      const path = request.url.startsWith(`${ownOrigin}/`) ? request.url.slice(ownOrigin.length) : null;
-      const isDocument = resourceType === "Document";
-      if (isDocument && isTop(frameId) && refuses(address)) {
-        // "Aborted" leaves the page standing.
-        session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }).catch(() => {});
-        return;
-      }
-      if (isDocument) {
-        if (isTop(frameId)) url = address;
-        events.navigationStart.emit(false, isTop(frameId));
-      }
-      const settings = request.url === `${context.pageOrigin}/runtime-config.js`;
-      session
-        .send(settings ? "Fetch.fulfillRequest" : "Fetch.continueRequest", {
-          requestId,
-          ...(settings ? runtimeConfigAnswer(context.runtimeConfig) : path && { url: server.locate(path) }),
-        })
-        .catch(() => {});
-    });
-    session.on("Page.navigatedWithinDocument", ({ frameId, url: address }: { frameId: string; url: string }) => {
-      if (isTop(frameId)) url = address;
-      events.navigationStart.emit(true, isTop(frameId));
-    });
-    session.on("Page.windowOpen", ({ url: address }: { url: string }) => events.newWindow.emit(address));
+    void closed.then(end);
+    session.on("Page.windowOpen", ({ url }: { url: string }) => events.newWindow.emit(url));
     session.on("Inspector.targetCrashed", () => {
       link.disconnect();
       events.processGone.emit();
     });
-
-    // The browser asks the page before it closes, and the host answers. A navigation or a reload asks the same question,
-    // but the browser tells of it first: by the one event when the page began it, by the other when the user did.
-    const mark = (value: boolean) => (event: { frameId: string }) => {
-      if (isTop(event.frameId)) leaving = value;
-    };
-    session.on("Page.frameRequestedNavigation", mark(true));
-    session.on("Page.frameStartedNavigating", mark(true));
-    session.on("Page.frameStoppedLoading", mark(false));
-    session.on("Page.frameNavigated", ({ frame }: { frame: Frame }) => {
-      if (!isTop(frame.id)) return;
-      leaving = false;
-      const address = frame.url + (frame.urlFragment ?? "");
-      // Addresses that need no request, like "about:blank", pass the guard above: go back to the page.
-      if (url && address !== url && refuses(address)) void session.send("Page.navigate", { url }).catch(() => {});
-      else url = address;
-    });
-    session.on("Page.javascriptDialogOpening", ({ type }: { type: string }) => {
-      if (type !== "beforeunload") return;
-      const accept = leaving || closeAgreed || !isCancelled((cancel) => events.close.emit(cancel));
-      if (!accept) lifecycle.closeRefused();
-      answered = session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
-    });
-    // Without a gesture of the user the browser wouldn't ask; it counts from one load to the next.
+    // Without a gesture of the user the browser asks nothing as it closes; one counts until the next load.
     session.on("Page.loadEventFired", () => {
       askForLook(session).catch(() => {});
     });
-
-    const patterns = [
-      { urlPattern: `${ownOrigin}/*` },
-      { urlPattern: `${context.pageOrigin}/runtime-config.js` },
-      { urlPattern: "*", resourceType: "Document" },
-    ];
+    const questions = answerLeaveQuestions(session, isTop, () => closeAgreed || mayClose());
+    const scripts = context.scripts(admission.address);
     await Promise.all([
       session.send("Page.enable"),
       session.send("Inspector.enable"),
-      session.send("Fetch.enable", { patterns }),
-      ...context
-        .scripts(admission.address)
-        .map((script) => session.send("Page.addScriptToEvaluateOnNewDocument", { ...script })),
+      navigation.watch(session, isTop),
+      ...scripts.map((script) => session.send("Page.addScriptToEvaluateOnNewDocument", { ...script })),
     ]);
+    return { ...handle, questions };
+  }
+
+  function mayClose(): boolean {
+    if (!isCancelled((cancel) => events.close.emit(cancel))) return true;
+    lifecycle.closeRefused();
+    return false;
   }
 
   /** Counts as a gesture of the user. */
@@ -160,7 +102,7 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
       returnByValue: true,
       userGesture: true,
     });
-    if (url.startsWith(`${context.pageOrigin}/`)) await context.look.remember(result.value);
+    if (page.url().startsWith(`${context.pageOrigin}/`)) await context.look.remember(result.value);
   }
 
   function end(): void {
@@ -174,26 +116,20 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
   }
 
   const blank = `<title>&#8203;</title><body style="background:${context.look.get()?.background ?? options.backgroundColor}">`;
-  const opened = browser.openWindow(blank, options).then(async (handle) => {
-    await prepare(handle);
-    return handle;
-  });
+  const opened = browser.openWindow(blank, options).then(prepare);
   opened.catch((error) => {
     if (destroyed) return;
     console.error("[shell] the window could not be opened:", error);
     process.exitCode = 1;
     end();
   });
-  const withWindow = (use: (handle: BrowserWindow) => Promise<unknown>) => {
+  const withWindow = (use: (handle: Awaited<typeof opened>) => Promise<unknown>) => {
     opened.then(use).catch(() => {});
   };
 
   const window: ShellWindow = {
     page,
-    load(address) {
-      loading = new URL(address).href;
-      withWindow(({ session }) => session.send("Page.navigate", { url: loading }));
-    },
+    load: (address) => withWindow(({ session }) => navigation.load(session, address)),
     onClose: (listener) => void events.close.on(listener),
     onClosed: (listener) => void events.closed.on(listener),
     onNewWindow: (listener) => void events.newWindow.on(listener),
@@ -203,11 +139,10 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
     // Also brings back a minimised window.
     focus: () => withWindow(({ session }) => session.send("Page.bringToFront")),
     close() {
-      if (destroyed) return;
-      if (isCancelled((cancel) => events.close.emit(cancel))) return lifecycle.closeRefused();
+      if (destroyed || !mayClose()) return;
       closeAgreed = true;
-      withWindow(async ({ session }) => {
-        await answered;
+      withWindow(async ({ session, questions }) => {
+        await questions.settled();
         // The page runs again: what it began to write when it was asked gets its turn.
         await askForLook(session);
         await session.send("Page.close");
@@ -218,7 +153,7 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
   return window;
 }
 
-const runtimeConfigAnswer = (script: string) => ({
+const settingsAnswer = (script: string) => ({
   responseCode: 200,
   responseHeaders: [{ name: "Content-Type", value: "text/javascript; charset=utf-8" }],
   body: Buffer.from(script).toString("base64"),

@@ -1,0 +1,32 @@
+import type { DevtoolsSession } from "./devtools.ts";
+
+/**
+ * The browser asks the page before it closes, and the host answers for the user. A navigation or a reload asks the same
+ * question, but the browser tells of it first: by one event when the page began it, by another when the user did.
+ */
+export function answerLeaveQuestions(
+  session: DevtoolsSession,
+  isTop: (frameId: string) => boolean,
+  mayClose: () => boolean,
+) {
+  let leaving = false;
+  let answered: Promise<unknown> = Promise.resolve();
+  const mark = (value: boolean) => (event: { frameId?: string; frame?: { id: string } }) => {
+    if (isTop(event.frameId ?? event.frame?.id ?? "")) leaving = value;
+  };
+  session.on("Page.frameRequestedNavigation", mark(true));
+  session.on("Page.frameStartedNavigating", (event: { frameId: string; navigationType: string }) => {
+    // A move within the document asks nothing and ends nowhere.
+    if (!event.navigationType.toLowerCase().includes("samedocument")) mark(true)(event);
+  });
+  session.on("Page.frameNavigated", mark(false));
+  session.on("Page.frameStoppedLoading", mark(false));
+  session.on("Page.javascriptDialogOpening", ({ type }: { type: string }) => {
+    if (type !== "beforeunload") return;
+    answered = session.send("Page.handleJavaScriptDialog", { accept: leaving || mayClose() }).catch(() => {});
+  });
+  return {
+    /** Settles when the browser has taken the last answer; before that it ignores a close. */
+    settled: () => answered,
+  };
+}
