@@ -59,7 +59,6 @@ export async function commitTaskStates(services: Canvases, tasks: readonly TaskS
     throw new Error("Remote task batch must target one canvas");
   }
   const isPresent = (nodes: readonly CanvasNode[]) => tasks.some((task) => isTaskTargetPresent(nodes, task));
-  if (!isPresent(nodesOf(services, first))) return "missing_target";
   const answer = await services.projects
     .getState()
     .transactCanvasNodes(projectId, canvasId, (nodes) => tasks.reduce(applyTaskStateToNodes, nodes), {
@@ -68,8 +67,8 @@ export async function commitTaskStates(services: Canvases, tasks: readonly TaskS
         for (const task of tasks) emit(services, task);
       },
     });
-  if (answer.applied) return "applied";
-  return isPresent(nodesOf(services, first)) ? "unchanged" : "missing_target";
+  if (!isPresent(nodesOf(services, first))) return "missing_target";
+  return answer.applied ? "applied" : "unchanged";
 }
 
 export const commitTaskState = (services: Canvases, task: TaskState): Promise<CommitAnswer> =>

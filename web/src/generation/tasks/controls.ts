@@ -85,6 +85,7 @@ export async function stopNodeTasks(room: TaskRoom, canvasId: string, nodeId: st
   const running = tasks.filter(
     (task) => isActiveTask(task) && isTaskOfNode(task, canvasId, nodeId) && !desk.isEnding(task.id),
   );
+  if (running.length === 0) return [];
   const stopped = running.map((task) => ({ task, again: desk.sendAgain.get(task.id) }));
   for (const { id } of running) {
     desk.submitting.get(id)?.abort(new DOMException("Remote media task stopped", "AbortError"));

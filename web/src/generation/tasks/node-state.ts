@@ -96,13 +96,27 @@ function mirror(nodes: Nodes, target: CanvasNode, { target: { sourceNodeId } }: 
   return source ? replace(nodes, source, withMetadata(source, { status, errorDetails })) : (nodes as CanvasNode[]);
 }
 
+const isWaitingFor = ({ metadata }: CanvasNode, sourceId: string): boolean =>
+  [metadata, ...(metadata.images ?? [])].some(
+    ({ remoteTask }) => remoteTask?.sourceNodeId === sourceId && isActiveRemoteStatus(remoteTask.status),
+  );
+
+/** The result's node was deleted: the configuration node that asked for it waits for nothing any more. */
+function releaseSource(nodes: Nodes, { status, target: { sourceNodeId } }: TaskState): CanvasNode[] {
+  const source = nodes.find((node) => node.id === sourceNodeId && node.type === "config");
+  const isOver = !isActiveRemoteStatus(status) && source?.metadata.status === "loading";
+  if (!source || !isOver || nodes.some((node) => isWaitingFor(node, source.id))) return nodes as CanvasNode[];
+  return replace(nodes, source, withMetadata(source, { status: "idle", errorDetails: undefined }));
+}
+
 /** Writes how a task goes into its place. The same list comes back when there is nothing to change. */
 export function applyTaskStateToNodes(nodes: Nodes, task: TaskState): CanvasNode[] {
   const found = findPlace(nodes, task);
   const shown = found?.place.remoteTask;
   // What has arrived stays, whatever is said about its task afterwards.
   const isDelivered = shown?.id === task.id && shown.status === "succeeded";
-  if (!found || (isDelivered && task.status !== "succeeded")) return nodes as CanvasNode[];
+  if (!found) return releaseSource(nodes, task);
+  if (isDelivered && task.status !== "succeeded") return nodes as CanvasNode[];
   const changed = withState(found.node, task);
   return mirror(replace(nodes, found.node, changed), changed, task);
 }

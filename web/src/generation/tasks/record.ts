@@ -12,6 +12,8 @@ import { record } from "../shared/json.ts";
 
 export const DEFAULT_REMOTE_TASK_TIMEOUT_MINUTES = 5;
 export const VIDEO_REMOTE_TASK_TIMEOUT_MINUTES = 30;
+/** The error of a task that ended when its node was gone. */
+export const NODE_GONE = "missing_target";
 const MINUTE = 60_000;
 const KEPT_AFTER_END = 24 * 60 * MINUTE;
 const KEPT_TASKS = 200;

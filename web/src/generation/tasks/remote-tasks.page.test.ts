@@ -171,15 +171,46 @@ test("a task waits for its key, and a film of days ago is fetched without anothe
   expect(await one.sent("POST")).toHaveLength(1);
 });
 
-test("the result of a deleted node is stored nowhere", async () => {
+test("the result of a deleted node is stored nowhere, and fetched when the node comes back", async () => {
   const one = room("deleted", FILM);
   await one.user.setTasks("running");
   await one.start();
   const before = await pageStore("media_files").keys();
   const { projectId, canvasId } = one.place;
+  const deleted = one.node();
   useProjectStore.getState().updateCanvas(projectId, canvasId, { nodes: [] });
   await one.user.setTasks("done");
   await vi.waitFor(() => expect(one.record()?.status).toBe("interrupted"), { timeout: 8_000 });
+  expect(await pageStore("media_files").keys()).toEqual(before);
+
+  useProjectStore.getState().updateCanvas(projectId, canvasId, { nodes: [deleted] });
+  await one.page().runner.repair();
+  await one.ended("succeeded");
+  expect(await one.sent("POST")).toHaveLength(1);
+});
+
+test("on the desktop a film becomes a file of its project", async () => {
+  const one = room("desktop", FILM);
+  await one.user.setTasks("running");
+  await one.start();
+  const before = await pageStore("media_files").keys();
+  const record = { backend: "project-file", assetId: "film", projectId: "p", relativePath: "film.mp4", revision: 1 };
+  const write = vi.fn(async ({ mimeType, bytes }: { mimeType: string; bytes: Uint8Array }) => {
+    return { ok: true, value: { ref: record, record: { ...record, mimeType, bytes: bytes.length } } };
+  });
+  const agent = { ensureProjectWorkspace: async () => ({ ok: true, path: "/projects/p" }) };
+  vi.stubGlobal("lumavane", { agent, projectAssets: { write, onChanged: () => () => {} } });
+  try {
+    await one.user.setTasks("done");
+    await one.ended("succeeded");
+  } finally {
+    vi.stubGlobal("lumavane", undefined);
+  }
+  const { canvasId } = one.place;
+  const source = { type: "generated", canvasId, nodeId: one.node().id };
+  expect(write.mock.calls).toMatchObject([[{ workspacePath: "/projects/p", mimeType: "video/mp4", source }]]);
+  expect(one.node().metadata).toMatchObject({ status: "success", assetRef: record });
+  expect(one.node().metadata.storageKey).toBeUndefined();
   expect(await pageStore("media_files").keys()).toEqual(before);
 });
 

@@ -1,11 +1,12 @@
 import type { Canvas, CanvasNode } from "../../types/canvas.ts";
 import { isActiveRemoteStatus, type NodeRemoteTaskSummary, type RemoteMediaTask } from "../../types/remote-task.ts";
 import type { TaskState } from "./node-state.ts";
+import { NODE_GONE } from "./record.ts";
 
 export interface Strays {
   /** States that nodes have missed, or that nobody else will tell them. */
   ended: TaskState[];
-  /** Results that were delivered once and that their nodes have lost since. */
+  /** Results that their nodes have lost, or that came while these were deleted. */
   undelivered: RemoteMediaTask[];
 }
 
@@ -39,7 +40,7 @@ export class StrayStates {
           task?.target.canvasId === canvasId && task.target.nodeId === node.id && task.target.itemId === itemId;
         const { id, submittedAt } = shown;
         // One that is lost again and again isn't fetched for ever.
-        const isLost = isOwn && task.status === "succeeded";
+        const isLost = isOwn && (task.status === "succeeded" || task.error === NODE_GONE);
         if (isLost && task.remoteTaskId && !this.#redelivered.has(id)) {
           this.#redelivered.add(id);
           strays.undelivered.push(task);

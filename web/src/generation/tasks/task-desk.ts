@@ -3,7 +3,7 @@ import { isActiveRemoteStatus, type RemoteMediaTask, type RemoteMediaTaskStatus 
 import { commitTaskState } from "./canvas-delivery.ts";
 import { pause } from "./clock.ts";
 import { messageOf } from "./errors.ts";
-import type { TaskPatch } from "./record.ts";
+import { NODE_GONE, type TaskPatch } from "./record.ts";
 import type { TaskServices } from "./services.ts";
 
 const END_RETRY_MS = 3_000;
@@ -63,7 +63,7 @@ export class TaskDesk {
 
   /**
    * Ends an active task: first its record, then its node. Both are tried until they are kept. A result whose node
-   * is gone has nowhere to go: its task counts as interrupted.
+   * is gone has nowhere to go: its task counts as interrupted, until the node comes back.
    */
   async end(id: string, end: End): Promise<void> {
     if (this.#ending.has(id)) return;
@@ -71,7 +71,12 @@ export class TaskDesk {
     try {
       let task = await this.#keepEnd(id, end, isActiveTask);
       if (task && (await this.#showEnd(task)) === "missing_target" && end.status !== "interrupted") {
-        task = await this.#keepEnd(id, { status: "interrupted" }, ({ status }) => status === end.status);
+        task = await this.#keepEnd(
+          id,
+          { status: "interrupted", error: NODE_GONE },
+          ({ status }) => status === end.status,
+        );
+        if (task) await this.#showEnd(task);
       }
     } finally {
       this.#ending.delete(id);

@@ -12,7 +12,7 @@ import {
   TemporaryDeliveryError,
 } from "./errors.ts";
 import { isRefetchable } from "./node-task.ts";
-import { freshDeadline, type TaskPatch } from "./record.ts";
+import { freshDeadline, NODE_GONE, type TaskPatch } from "./record.ts";
 import { backoff, REMOTE_TASK_BACKOFF_MS } from "./submission.ts";
 import type { TaskDesk } from "./task-desk.ts";
 import { prepareQuery, type TaskQuery } from "./task-query.ts";
@@ -194,7 +194,8 @@ export class TaskRun {
         await this.#tell({ status: "pending", phase: "downloading", error: undefined, deadlineAt });
         try {
           const answer = await deliverResult(this.#desk.services, task, result, this.#context(signal));
-          return await this.#end({ status: answer === "missing_target" ? "interrupted" : "succeeded" });
+          const isGone = answer === "missing_target";
+          return await this.#end(isGone ? { status: "interrupted", error: NODE_GONE } : { status: "succeeded" });
         } catch (error) {
           if (signal.aborted) return this.#cutOff();
           const text = formatGenerationError(error);

@@ -1,0 +1,47 @@
+import { expect, test } from "vitest";
+import type { CanvasNode, ImageItem, NodeMetadata } from "../../types/canvas.ts";
+import type { RemoteMediaTaskStatus } from "../../types/remote-task.ts";
+import { applyTaskDelivery, applyTaskStateToNodes, type TaskState } from "./node-state.ts";
+
+const node = (id: string, type: string, metadata: NodeMetadata = {}): CanvasNode => ({
+  ...{ id, type, metadata, title: "", position: { x: 0, y: 0 }, width: 1, height: 1 },
+});
+const item = (id: string): ImageItem => ({
+  ...{ id, status: "loading", content: "", naturalWidth: 0, naturalHeight: 0, bytes: 0, mimeType: "" },
+});
+const taskOf = (status: RemoteMediaTaskStatus, itemId?: string, submittedAt = 1): TaskState => ({
+  ...{ id: `task-${itemId}`, status, submittedAt, capability: "image" },
+  target: { projectId: "p", canvasId: "c", nodeId: "picture", itemId, sourceNodeId: "config" },
+});
+const picture = (key: string) => ({ url: key, storageKey: `image:${key}`, bytes: 1, mimeType: "image/png", width: 2 });
+const deliver = (nodes: CanvasNode[], task: TaskState, key: string) =>
+  applyTaskDelivery(nodes, { task, output: { capability: "image", value: picture(key) } });
+
+const waiting = () => [node("picture", "image", { images: ["a", "b"].map(item) }), node("config", "config")];
+
+test("a node of several pictures is as far as the best of them, and so is its configuration node", () => {
+  const failed = applyTaskStateToNodes(waiting(), { ...taskOf("failed", "a"), error: "refused" });
+  expect(failed.map(({ metadata }) => metadata.status)).toEqual(["loading", "loading"]);
+  const both = applyTaskStateToNodes(failed, taskOf("timed_out", "b"));
+  expect(both[1]?.metadata).toEqual({ status: "error", errorDetails: "refused" });
+  const [arrived, config] = deliver(both, taskOf("pending", "b"), "x");
+  expect([arrived?.metadata.status, config?.metadata.status]).toEqual(["success", "success"]);
+  expect(arrived?.metadata).toMatchObject({ content: "x", storageKey: "image:x", primaryImageId: "b" });
+});
+
+test("what has arrived stays, whatever is said of its task later, and comes only once", () => {
+  const nodes = deliver(waiting(), taskOf("pending", "a"), "x");
+  expect(applyTaskStateToNodes(nodes, taskOf("interrupted", "a"))).toBe(nodes);
+  expect(deliver(nodes, taskOf("pending", "a"), "y")).toBe(nodes);
+});
+
+test("a task has no say over a place that a newer one has taken", () => {
+  const nodes = applyTaskStateToNodes(waiting(), { ...taskOf("pending", "a", 2), id: "newer" });
+  expect(deliver(nodes, taskOf("pending", "a"), "x")).toBe(nodes);
+});
+
+test("a configuration node doesn't wait for a node that was deleted", () => {
+  const config = node("config", "config", { status: "loading" });
+  expect(applyTaskStateToNodes([config], taskOf("pending"))[0]).toBe(config);
+  expect(applyTaskStateToNodes([config], taskOf("interrupted"))[0]?.metadata).toEqual({ status: "idle" });
+});
