@@ -15,5 +15,6 @@ To try the program without an account, open its settings and add a provider:
   API key        any text
   Models         ${STAND_IN_MODELS.join(", ")}
 
-MiniMax has a provider of its own: give it the same Base URL and key.
+MiniMax, Zhipu, fal, AutoDL and HiAPI have providers of their own: give them the same Base URL and key.
+A film is done at the third look. One whose prompt holds [fail] fails, one with [stall] never ends.
 `);
