@@ -28,7 +28,8 @@ export async function createChromiumShell(): Promise<Shell> {
   // The built host is one JavaScript file; a development run starts the sources.
   const packaged = import.meta.url.endsWith(".js");
   const home = homedir();
-  const userDataDir = userDataFolder(home);
+  // A development run has data of its own: it may stand beside the program that its developer works with.
+  const userDataDir = userDataFolder(home) + (packaged ? "" : "-dev");
   const argv = process.argv.slice(2);
   const executable = findBrowser();
   if (!executable) throw new Error("No browser of the Chromium family was found");
