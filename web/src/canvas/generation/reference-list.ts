@@ -10,11 +10,8 @@ export const missingReference = (name: string): RequestError =>
 type AnyFile = ReferenceImage | ReferenceMedia;
 const addressOf = (file: AnyFile) => ("dataUrl" in file ? file.dataUrl || file.url : file.url);
 
-/** Whether the text stands in the prompt as a paragraph of its own, from an earlier composition. */
-function standsIn(prompt: string, text: string): boolean {
-  const withoutLabels = prompt.replace(/^【[^】\n]+】\n/gm, "").trim();
-  return `\n\n${withoutLabels}\n\n`.includes(`\n\n${text.trim()}\n\n`);
-}
+/** Whether the text stands in the prompt already, on lines of its own: an earlier composition has put it there. */
+const standsIn = (prompt: string, text: string): boolean => `\n${prompt.trim()}\n`.includes(`\n${text.trim()}\n`);
 
 /** What goes out with a prompt, each thing once. A medium's label is its place in the list of its kind. */
 export class ReferenceList {

@@ -8,7 +8,8 @@ const tasksOf = ({ metadata }: CanvasNode): NodeRemoteTaskSummary[] =>
 const failLoading = <T extends ImageItem | TextItem>(items: T[], errorDetails: string): T[] =>
   items.map((item) => (item.status === "loading" ? { ...item, status: "error", errorDetails } : item));
 
-function closeItems(metadata: NodeMetadata, errorDetails: string): NodeMetadata {
+/** Marks the pictures and texts that nobody works on any more as failed. */
+export function closeItems(metadata: NodeMetadata, errorDetails: string): NodeMetadata {
   return {
     ...metadata,
     ...(metadata.images && { images: failLoading(metadata.images, errorDetails) }),

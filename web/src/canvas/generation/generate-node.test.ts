@@ -1,0 +1,194 @@
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { setUiLanguage } from "../../app/i18n/runtime.ts";
+import type { NodeMetadata } from "../../types/canvas.ts";
+import { nodeToken } from "./mention-tokens.ts";
+import { TestCanvas } from "./test-canvas.ts";
+
+beforeAll(() => {
+  vi.stubGlobal("localStorage", { setItem() {}, getItem: () => null });
+  setUiLanguage("en-US");
+});
+afterAll(() => {
+  setUiLanguage("zh-CN");
+  vi.unstubAllGlobals();
+});
+
+const picture = { content: "data:cat" };
+
+/** A text and a picture that go into a configuration node. */
+function configured(metadata: NodeMetadata = {}): TestCanvas {
+  const canvas = new TestCanvas();
+  canvas.add("words", "text", { content: "a red hat" });
+  canvas.add("cat", "image", picture);
+  canvas.add("config", "config", { generationMode: "image", ...metadata });
+  canvas.connect("words>config", "cat>config");
+  return canvas;
+}
+
+test("a configuration node sends what its text mentions, and nothing else", async () => {
+  const composerContent = `${nodeToken("words")} on ${nodeToken("cat")}${nodeToken("gone")}`;
+  const canvas = configured({ composerContent });
+  const [result] = await canvas.generate("config", "image", composerContent);
+  expect(canvas.asked).toMatchObject([
+    { what: "edit", prompt: "【Text 1】 on Image 1\n\n【Text 1】\na red hat", pictures: ["data:cat"] },
+  ]);
+  expect(result?.metadata).toMatchObject({ status: "success", generationType: "edit", content: "data:edit-1" });
+  expect(canvas.node("config").metadata.status).toBe("success");
+
+  const plain = configured({ composerContent: "a dog" });
+  await plain.generate("config", "image", "a dog");
+  expect(plain.asked).toMatchObject([{ what: "generation", prompt: "a dog", pictures: [] }]);
+});
+
+test("what the service refuses stands beside what it made, and is retried by itself", async () => {
+  const canvas = configured({ count: "4", composerContent: "a dog" });
+  canvas.answers = ["data:1", new Error("refused"), "data:3", new Error("refused")];
+  const [result, ...more] = await canvas.generate("config", "image", "a dog");
+  if (!result) throw new Error("nothing was made");
+  const { position, width } = canvas.node("config");
+  expect(more).toEqual([]);
+  // The first picture is square: it keeps the middle of the node that waited for it.
+  expect(result.position.x + result.width / 2).toBe(position.x + width + 96 + 170);
+  const statuses = () => canvas.node(result.id).metadata.images?.map(({ status }) => status);
+  expect(statuses()).toEqual(["success", "error", "success", "error"]);
+  expect(result.metadata).toMatchObject({ status: "success", content: "data:1" });
+  expect(canvas.notices).toEqual(["Some images failed to generate"]);
+  expect(canvas.connections.at(-1)).toMatchObject({ fromNodeId: "config", toNodeId: result.id });
+
+  await canvas.retry(result.id, result.metadata.images?.[1]?.id);
+  expect(statuses()).toEqual(["success", "success", "success", "error"]);
+  expect(canvas.asked.at(-1)).toMatchObject({ prompt: "a dog", config: { count: "1" } });
+  expect(canvas.node(result.id)).toMatchObject({ position: result.position, metadata: { content: "data:1" } });
+});
+
+test.each(["image", "video", "audio", "text"] as const)("an empty %s node is filled itself", async (mode) => {
+  const canvas = new TestCanvas();
+  canvas.config = { ...canvas.config, videoModel: "s::film-script" };
+  canvas.add("node", mode);
+  expect(await canvas.generate("node", mode, "a cat")).toEqual([]);
+  expect(canvas.connections).toEqual([]);
+  expect(canvas.node("node")).toMatchObject({ title: "a cat", metadata: { status: "success", prompt: "a cat" } });
+  expect(canvas.node("node").metadata.content).toMatch(/-1$/);
+  expect(canvas.started).toEqual([{ nodeId: "node", taskIds: [] }]);
+  expect(canvas.aborts.entries()).toEqual([]);
+});
+
+test("an edit sends its own picture first, and the numbers in its prompt follow", async () => {
+  const canvas = new TestCanvas();
+  canvas.add("cat", "image", picture);
+  canvas.add("hat", "image", { content: "data:hat" });
+  canvas.add("words", "text", { content: "in blue" });
+  canvas.connect("hat>cat", "words>cat");
+  const [edited] = await canvas.generate("cat", "image", "wear it like @[asset:logo]");
+  expect(canvas.asked).toMatchObject([
+    { prompt: "wear it like Image 3\n\nin blue", pictures: ["data:cat", "data:hat", "data:logo"] },
+  ]);
+  expect(canvas.node("cat").metadata).toMatchObject(picture);
+
+  // The text that came in with the first prompt isn't added to it again.
+  canvas.connect(`words>${edited?.id}`);
+  await canvas.generate(edited?.id ?? "", "image", edited?.metadata.prompt);
+  expect(canvas.asked[1]?.prompt).toBe(canvas.asked[0]?.prompt);
+
+  await canvas.generate("cat", "image", "@[asset:gone]");
+  expect(canvas.notices).toEqual(["Missing or unavailable reference: gone"]);
+  expect(canvas.asked).toHaveLength(2);
+});
+
+test("a film gets the picture that is connected to it, and so does the film made from it", async () => {
+  const canvas = configured();
+  const model = "f::fal-ai/veo3.1";
+  const [still] = await canvas.generate("config", "image", "a cat");
+  canvas.add("film", "video", { model: "default::grok-imagine-video" });
+  canvas.connect(`${still?.id}>film`);
+  await canvas.generate("film", "video", "it runs");
+  expect(canvas.tasks).toMatchObject([
+    {
+      capability: "video",
+      prompt: "it runs",
+      references: [{ dataUrl: still?.metadata.content }],
+      target: { projectId: "project", canvasId: "canvas", nodeId: "film", sourceNodeId: "film" },
+    },
+  ]);
+  expect(canvas.saves).toBe(1);
+  expect(canvas.started.at(-1)).toEqual({ nodeId: "film", taskIds: ["task-1"] });
+
+  canvas.nodes = canvas.nodes.map((node) =>
+    node.id === "film" ? { ...node, metadata: { ...node.metadata, content: "data:film" } } : node,
+  );
+  const [second] = await canvas.generate("film", "video", "it runs on");
+  expect(canvas.tasks[1]?.references).toHaveLength(1);
+  const lines = canvas.connections.filter(({ toNodeId }) => toNodeId === second?.id);
+  expect(lines.map(({ fromNodeId, lineage = false }) => [fromNodeId, lineage])).toEqual([
+    ["film", true],
+    [still?.id, false],
+  ]);
+
+  // A service that refuses what is incomplete is never asked.
+  canvas.add("empty", "image");
+  canvas.add("strict", "video", { model });
+  canvas.connect("empty>strict");
+  await canvas.generate("strict", "video", "it runs");
+  expect(canvas.notices).toEqual(["Missing or unavailable reference: empty"]);
+  expect(canvas.node("strict").metadata.status).toBe("idle");
+});
+
+test("texts are written side by side; only the good ones stay, and a text is revised beside itself", async () => {
+  const canvas = new TestCanvas();
+  canvas.add("story", "text", { content: "Once.", textCount: 3 });
+  canvas.answers = [new Error("busy"), "<think>hm</think>Twice.", new Error("busy")];
+  const [result] = await canvas.generate("story", "text", "again");
+  expect(canvas.asked[0]?.prompt).toContain(String.raw`Original:\nOnce.\n\nInstructions:\nagain`);
+  expect(result?.metadata).toMatchObject({ status: "success", content: "Twice.", texts: [{ content: "Twice." }] });
+  expect(canvas.notices).toEqual(["Some text alternatives failed to generate"]);
+  expect(canvas.node("story").metadata.content).toBe("Once.");
+
+  expect(await canvas.generate("story", "audio", " ")).toEqual([]);
+  canvas.config = { ...canvas.config, channels: [] };
+  expect(await canvas.generate("story", "image", "a cat")).toEqual([]);
+  expect([canvas.asked.length, canvas.settingsOpened, canvas.aborts.entries()]).toEqual([3, 1, []]);
+});
+
+test("no source loses what it holds, whatever is made from it", async () => {
+  const canvas = new TestCanvas();
+  canvas.add("film", "video", { content: "data:film" });
+  canvas.add("note", "text");
+  await canvas.generate("film", "image", "a still");
+  await canvas.generate("note", "image", "a cat");
+  expect(canvas.node("film")).toMatchObject({ type: "video", metadata: { content: "data:film", status: "success" } });
+  expect(canvas.node("note")).toMatchObject({ type: "text", metadata: { content: "a cat" } });
+
+  canvas.answers = [new Error("refused")];
+  const [failed] = await canvas.generate("note", "audio", "purr");
+  expect(failed?.metadata).toMatchObject({ status: "error", errorDetails: "refused" });
+  expect(canvas.node("note").metadata.status).toBe("success");
+});
+
+test("a run that is replaced leaves nothing waiting, and the newer one's marks alone", async () => {
+  const canvas = configured({ composerContent: "a dog" });
+  let stop: (error: Error) => void = () => {};
+  let finish: (url: string) => void = () => {};
+  canvas.answers = [
+    new Promise((_, reject) => {
+      stop = reject;
+    }),
+    new Promise((resolve) => {
+      finish = resolve;
+    }),
+  ];
+  const old = canvas.generate("config", "image", "a dog");
+  await vi.waitFor(() => expect(canvas.asked).toHaveLength(1));
+  const next = canvas.generate("config", "image", "a dog");
+  await vi.waitFor(() => expect(canvas.asked).toHaveLength(2));
+  stop(new Error("canceled"));
+  await old;
+  const [stopped, running] = canvas.nodes.slice(3);
+  expect(stopped?.metadata).toMatchObject({ status: "idle", images: [{ errorDetails: "Request canceled" }] });
+  expect(canvas.node("config").metadata.status).toBe("loading");
+  expect(canvas.aborts.isRunning(running?.id ?? "")).toBe(true);
+  expect(running?.position.y).toBeGreaterThan(stopped?.position.y ?? 0);
+  finish("data:dog");
+  await next;
+  expect(canvas.notices).toEqual([]);
+  expect(canvas.node("config").metadata.status).toBe("success");
+});

@@ -1,0 +1,103 @@
+import { isAiConfigReady } from "../../generation/config/model-config.ts";
+import { type ExecutionPlan, resolveExecutionMode } from "../../generation/tasks/plan.ts";
+import type { AiConfig, ModelCapability } from "../../types/ai-config.ts";
+import type { CanvasNode, GenerationMode } from "../../types/canvas.ts";
+import { isBuiltinNodeType } from "../model/node-types.ts";
+import type { CanvasHost } from "./canvas-host.ts";
+import { isFalMediaConfig } from "./fal-config.ts";
+import { resolveNodeGenerationConfig } from "./node-config.ts";
+import { composeNodeRequest } from "./node-request.ts";
+import { type Payload, preparePayload } from "./payload.ts";
+import { generateFilm } from "./results/films.ts";
+import { generateImages } from "./results/images.ts";
+import { closeStoppedRun, failRun } from "./results/settle.ts";
+import { generateSound } from "./results/sounds.ts";
+import { generateTexts } from "./results/texts.ts";
+import { errorText, findNode, type Run, type RunOptions } from "./run.ts";
+import { generationServices } from "./services.ts";
+
+export type { RunOptions, StartedRun } from "./run.ts";
+
+const RESULTS = { image: generateImages, video: generateFilm, audio: generateSound, text: generateTexts };
+
+/** How the configured model is asked; nothing, and the reason told, when it can't be. */
+export function planExecution(
+  host: CanvasHost,
+  config: AiConfig,
+  { capability, phase, source }: { capability: ModelCapability; phase: "first" | "retry"; source?: CanvasNode },
+): ExecutionPlan | undefined {
+  if (!isAiConfigReady(config, config.model, capability)) {
+    host.openSettings(true);
+    return undefined;
+  }
+  const pluginHost = source !== undefined && !isBuiltinNodeType(source.type) && !isFalMediaConfig(config);
+  try {
+    return resolveExecutionMode({ config, capability, phase, pluginHost });
+  } catch (error) {
+    host.notify("error", errorText(host, error));
+    return undefined;
+  }
+}
+
+/** A text that is there already is revised. */
+function textToSend({ host, source, prompt }: Run, mode: GenerationMode): string {
+  const content = source?.type === "text" ? (source.metadata.content ?? "") : "";
+  const isRevision = mode === "text" && content.trim() !== "";
+  return isRevision ? host.t("canvas.projectPage.editTextPrompt", { source: content, prompt }) : prompt;
+}
+
+async function readRequest(run: Run, nodeId: string, mode: GenerationMode): Promise<Payload | undefined> {
+  const { host, services, config, source, controller } = run;
+  const context = composeNodeRequest({
+    nodeId,
+    mode,
+    prompt: textToSend(run, mode),
+    config,
+    nodes: host.getNodes(),
+    connections: host.getConnections(),
+    resolveAsset: services.resolveAsset,
+  });
+  const isEmpty = !context.prompt.trim() && (mode === "text" || mode === "audio");
+  if (isEmpty) return undefined;
+  const { signal } = controller;
+  return preparePayload(context, { config, mode, providerOptions: source?.metadata.providerOptions, signal });
+}
+
+/**
+ * Makes pictures, a film, a sound or texts from a node and a prompt. Its outcome stands on the canvas; it never
+ * fails. An answer that comes at once is waited for, a long task only until its service has it.
+ */
+export async function generateFromNode(
+  host: CanvasHost,
+  nodeId: string,
+  mode: GenerationMode,
+  prompt: string,
+  { services = generationServices, onStarted }: RunOptions = {},
+): Promise<void> {
+  const source = findNode(host, nodeId);
+  const config = resolveNodeGenerationConfig(host.config(), source, mode);
+  const plan = planExecution(host, config, { capability: mode, phase: "first", source });
+  if (!plan) return;
+
+  if (source && (mode === "image" || mode === "text")) {
+    host.select([nodeId]);
+    host.selectConnection(null);
+    host.openPanel(nodeId);
+  }
+  const controller = host.aborts.register(nodeId, nodeId);
+  const run: Run = { host, services, source, config, plan, prompt, controller, onStarted };
+  try {
+    const payload = await readRequest(run, nodeId, mode);
+    if (payload && !controller.signal.aborted) await RESULTS[mode](run, payload);
+  } catch (error) {
+    if (!controller.signal.aborted) {
+      const text = errorText(host, error);
+      host.notify("error", text);
+      if (run.resultId) failRun(run, text);
+    }
+  } finally {
+    if (controller.signal.aborted) closeStoppedRun(run);
+    if (run.resultId) host.aborts.release(run.resultId, controller);
+    host.aborts.release(nodeId, controller);
+  }
+}

@@ -1,0 +1,28 @@
+import { translate } from "../../app/i18n/runtime.ts";
+import { RequestError } from "../../generation/shared/errors.ts";
+import type { StoredMedia } from "../../types/media.ts";
+import type { Payload } from "./payload.ts";
+import { assetTargetOf, type Run } from "./run.ts";
+
+type Maker = (run: Run, payload: Payload, nodeId: string) => Promise<StoredMedia>;
+
+export const makePicture: Maker = async ({ host, services, config, controller }, { prompt, images }, nodeId) => {
+  const one = { ...config, count: "1" };
+  const { signal } = controller;
+  const [picture] =
+    images.length > 0
+      ? await services.requestEdit(one, prompt, images, undefined, { signal })
+      : await services.requestGeneration(one, prompt, { signal });
+  if (!picture) throw new RequestError(translate("apiErrors.noImageReturned"));
+  return services.storeCanvasImage(picture.dataUrl, assetTargetOf(host, nodeId));
+};
+
+export const makeFilm: Maker = async ({ host, services, config, controller }, { prompt, images }, nodeId) => {
+  const film = await services.requestVideoGeneration(config, prompt, images, { signal: controller.signal });
+  return services.storeGeneratedVideo(film, assetTargetOf(host, nodeId));
+};
+
+export const makeSound: Maker = async ({ host, services, config, controller }, { prompt }, nodeId) => {
+  const sound = await services.requestAudioGeneration(config, prompt, { signal: controller.signal });
+  return services.storeGeneratedAudio(sound, config.audioFormat, assetTargetOf(host, nodeId));
+};

@@ -1,0 +1,48 @@
+import type { NodeMetadata } from "../../../types/canvas.ts";
+import { sizeFromAspectSpec } from "../../model/node-size.ts";
+import { NODE_TYPE_DEFAULTS } from "../../model/node-types.ts";
+import { createLineageConnections } from "../lineage.ts";
+import { makeFilm } from "../make-media.ts";
+import { showFilm } from "../node-results.ts";
+import type { Payload } from "../payload.ts";
+import { type Run, updateNode } from "../run.ts";
+import { storedReferenceList } from "../stored-references.ts";
+import { runLongTasks } from "./long-tasks.ts";
+import { placeResult } from "./result-node.ts";
+import { settleSource } from "./settle.ts";
+
+/** What a film remembers of how it was made. */
+export const filmRecord = ({ config }: Pick<Run, "config">, { prompt, context }: Payload): NodeMetadata => ({
+  prompt,
+  model: config.model,
+  size: config.size,
+  seconds: config.videoSeconds,
+  vquality: config.vquality,
+  generateAudio: config.videoGenerateAudio,
+  watermark: config.videoWatermark,
+  references: storedReferenceList(context),
+});
+
+export async function generateFilm(run: Run, payload: Payload): Promise<void> {
+  const { host, config, source, plan, onStarted } = run;
+  const { width, height } = NODE_TYPE_DEFAULTS.video;
+  const providerOptions = source?.metadata.providerOptions;
+  const nodeId = placeResult(run, {
+    type: "video",
+    fallbackTitle: "Generated Video",
+    prompt: payload.prompt,
+    size: sizeFromAspectSpec(config.size, width, height) ?? { width, height },
+    metadata: {
+      ...filmRecord(run, payload),
+      status: "loading",
+      remoteTask: undefined,
+      ...(providerOptions && { providerOptions }),
+    },
+    connect: (from, resultId) => createLineageConnections(from, resultId, host.getNodes(), host.getConnections()),
+  });
+  if (plan.mode === "remote_task") return runLongTasks(run, payload, { capability: "video", nodeId });
+  onStarted?.({ nodeId, taskIds: [] });
+  const stored = await makeFilm(run, payload, nodeId);
+  updateNode(host, nodeId, (node) => showFilm(node, stored));
+  settleSource(run);
+}

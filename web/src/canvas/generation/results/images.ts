@@ -1,0 +1,67 @@
+import { randomId } from "../../../lib/ids.ts";
+import { buildGenerationMetadata } from "../../model/node-metadata.ts";
+import { NODE_TYPE_DEFAULTS } from "../../model/node-types.ts";
+import { makePicture } from "../make-media.ts";
+import { clampGenerationCount } from "../node-config.ts";
+import { failNode, failPicture, showPicture, waitingPicture } from "../node-results.ts";
+import type { Payload } from "../payload.ts";
+import { errorText, type Run, updateNode } from "../run.ts";
+import { runLongTasks } from "./long-tasks.ts";
+import { placeResult } from "./result-node.ts";
+import { settleSource } from "./settle.ts";
+
+/** Asks for all pictures at once; each comes into its place when it is there. */
+async function makePictures(run: Run, payload: Payload, nodeId: string, itemIds: readonly string[]): Promise<void> {
+  const { host, controller } = run;
+  const failures: string[] = [];
+  await Promise.all(
+    itemIds.map(async (itemId) => {
+      try {
+        const stored = await makePicture(run, payload, nodeId);
+        updateNode(host, nodeId, (node) => showPicture(node, itemId, stored));
+        if (!controller.signal.aborted) settleSource(run);
+      } catch (error) {
+        if (controller.signal.aborted) return;
+        const text = errorText(host, error);
+        failures.push(text);
+        updateNode(host, nodeId, (node) => failPicture(node, itemId, text));
+      }
+    }),
+  );
+  if (controller.signal.aborted) return;
+  const [failure] = failures;
+  const isAnyDone = failures.length < itemIds.length;
+  if (failure) host.notify("error", isAnyDone ? host.t("canvas.projectPage.partialFailed") : failure);
+  updateNode(host, nodeId, (node) =>
+    isAnyDone
+      ? { ...node, metadata: { ...node.metadata, status: "success" } }
+      : failNode(node, host.t("canvas.projectPage.allFailed")),
+  );
+  settleSource(run, isAnyDone ? undefined : failure);
+}
+
+export async function generateImages(run: Run, payload: Payload): Promise<void> {
+  const { config, source, plan, onStarted } = run;
+  const { prompt, context } = payload;
+  const itemIds = Array.from({ length: clampGenerationCount(config.count) }, () => randomId());
+  const { width, height } = NODE_TYPE_DEFAULTS.image;
+  const type = context.referenceImages.length > 0 ? "edit" : "generation";
+  const nodeId = placeResult(run, {
+    type: "image",
+    fallbackTitle: "Generated Image",
+    prompt,
+    size: { width, height },
+    metadata: {
+      ...buildGenerationMetadata(type, config, itemIds.length, context.referenceImages),
+      prompt,
+      status: "loading",
+      images: itemIds.map(waitingPicture),
+      primaryImageId: undefined,
+      remoteTask: undefined,
+      ...(source?.metadata.providerOptions && { providerOptions: source.metadata.providerOptions }),
+    },
+  });
+  if (plan.mode === "remote_task") return runLongTasks(run, payload, { capability: "image", nodeId, itemIds });
+  onStarted?.({ nodeId, taskIds: [] });
+  return makePictures(run, payload, nodeId, itemIds);
+}

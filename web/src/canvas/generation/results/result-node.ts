@@ -1,0 +1,99 @@
+import { randomId } from "../../../lib/ids.ts";
+import type { CanvasNode, Connection, NodeMetadata, Point, Size } from "../../../types/canvas.ts";
+import { isBuiltinNodeType, NODE_TYPE_DEFAULTS } from "../../model/node-types.ts";
+import { rectsOverlap } from "../../ops/node-placement.ts";
+import { connectionBetween } from "../lineage.ts";
+import type { Run } from "../run.ts";
+
+/** How far a result stands from the node that it came from. */
+const GAP = 96;
+const GAP_BELOW = 24;
+const TITLE_LENGTH = 32;
+
+export interface NewResult {
+  type: "image" | "video" | "audio" | "text";
+  /** The title of a result that has no prompt. */
+  fallbackTitle: string;
+  prompt: string;
+  size: Size;
+  metadata: NodeMetadata;
+  /** Audio stands on the height of its source's middle, everything else begins at the same height. */
+  isCentred?: boolean;
+  /** A plain line from the source when nothing else is said. */
+  connect?: (source: CanvasNode, resultId: string) => Connection[];
+}
+
+/** An empty node of the same kind is filled itself. */
+const isFilledItself = (source: CanvasNode, type: string): boolean => source.type === type && !source.metadata.content;
+
+/** Right of the source; below whatever stands there already, such as its earlier results. */
+function spotBeside(source: CanvasNode | undefined, result: NewResult, nodes: readonly CanvasNode[]): Point {
+  const { size, isCentred } = result;
+  const { position, width, height } = source ?? { position: { x: 0, y: 0 }, ...size };
+  const leastWidth = result.type === "image" || result.type === "text" ? NODE_TYPE_DEFAULTS.text.width : 0;
+  const x = position.x + Math.max(width, leastWidth) + GAP;
+  let y = position.y + (isCentred ? (height - size.height) / 2 : 0);
+  const isTaken = (node: CanvasNode) =>
+    node.type !== "group" &&
+    rectsOverlap({ x, y, ...size }, { ...node.position, width: node.width, height: node.height });
+  while (nodes.some(isTaken)) y += size.height + GAP_BELOW;
+  return { x, y };
+}
+
+/** The node that a generation was started from, while its result is made in another one. */
+function startedFrom(node: CanvasNode, { prompt }: Run): CanvasNode {
+  const { type, metadata } = node;
+  if (!isBuiltinNodeType(type)) return node;
+  const rest = { ...metadata, errorDetails: undefined };
+  if (type === "config") return { ...node, metadata: { ...rest, status: "loading" } };
+  if (type === "text" && !metadata.content) {
+    const title = prompt.slice(0, TITLE_LENGTH) || "Prompt";
+    return { ...node, title, metadata: { ...rest, content: prompt, prompt, status: "success" } };
+  }
+  // The prompt that made a picture or a text stays with it.
+  const keepsPrompt = type === "image" || type === "text";
+  return { ...node, metadata: { ...rest, ...(!keepsPrompt && { prompt }), status: "success" } };
+}
+
+/** Puts the waiting result on the canvas and answers with its id. Whoever stops the result stops its run. */
+export function placeResult(run: Run, result: NewResult): string {
+  const { host, source, controller } = run;
+  const resultId = putResult(run, result);
+  run.resultId = resultId;
+  host.aborts.register(resultId, source?.id ?? resultId, undefined, controller);
+  return resultId;
+}
+
+function putResult(run: Run, result: NewResult): string {
+  const { host, source } = run;
+  const title = result.prompt.slice(0, TITLE_LENGTH) || result.fallbackTitle;
+  if (source && isFilledItself(source, result.type)) {
+    host.setNodes((nodes) =>
+      nodes.map((node) =>
+        node.id === source.id
+          ? { ...node, title, metadata: { ...node.metadata, errorDetails: undefined, ...result.metadata } }
+          : node,
+      ),
+    );
+    return source.id;
+  }
+  const id = `${result.type}-${randomId()}`;
+  host.setNodes((nodes) => {
+    const origin = nodes.find((node) => node.id === source?.id) ?? source;
+    const node: CanvasNode = {
+      id,
+      type: result.type,
+      title,
+      position: spotBeside(origin, result, nodes),
+      ...result.size,
+      metadata: result.metadata,
+    };
+    return [...nodes.map((one) => (one.id === source?.id ? startedFrom(one, run) : one)), node];
+  });
+  if (source) {
+    const connect = result.connect ?? ((from, resultId) => [connectionBetween(from.id, resultId)]);
+    const lines = connect(source, id);
+    host.setConnections((connections) => [...connections, ...lines]);
+  }
+  return id;
+}

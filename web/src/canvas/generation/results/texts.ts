@@ -1,0 +1,83 @@
+import { randomId } from "../../../lib/ids.ts";
+import type { CanvasNode, TextItem } from "../../../types/canvas.ts";
+import { NODE_TYPE_DEFAULTS } from "../../model/node-types.ts";
+import { clampGenerationCount } from "../node-config.ts";
+import type { Payload } from "../payload.ts";
+import { errorText, type Run, updateNode } from "../run.ts";
+import { writeText } from "../write-text.ts";
+import { placeResult } from "./result-node.ts";
+import { settleSource } from "./settle.ts";
+
+const waitingText = (id: string): TextItem => ({ id, status: "loading", content: "" });
+
+/** Changes one of the texts; the node itself shows its primary one. */
+function showText(node: CanvasNode, item: TextItem): CanvasNode {
+  const { texts = [], primaryTextId, content } = node.metadata;
+  const shown = primaryTextId === item.id ? item.content : content;
+  const all = texts.map((one) => (one.id === item.id ? item : one));
+  return { ...node, metadata: { ...node.metadata, texts: all, content: shown } };
+}
+
+/** Keeps what has succeeded. */
+function closeTexts(node: CanvasNode, error: string): CanvasNode {
+  const texts = (node.metadata.texts ?? []).filter(({ status }) => status === "success");
+  const primary = texts.find(({ id }) => id === node.metadata.primaryTextId) ?? texts[0];
+  return {
+    ...node,
+    metadata: {
+      ...node.metadata,
+      texts,
+      primaryTextId: primary?.id,
+      content: primary?.content ?? "",
+      status: primary ? "success" : "error",
+      errorDetails: primary ? undefined : error,
+    },
+  };
+}
+
+/** Writes all texts side by side. */
+export async function generateTexts(run: Run, payload: Payload): Promise<void> {
+  const { host, config, controller, onStarted } = run;
+  const ids = Array.from({ length: clampGenerationCount(config.textCount) }, () => `text-${randomId()}`);
+  const { width, height } = NODE_TYPE_DEFAULTS.text;
+  const nodeId = placeResult(run, {
+    type: "text",
+    fallbackTitle: "Generated Text",
+    prompt: payload.prompt,
+    size: { width, height },
+    metadata: {
+      prompt: payload.prompt,
+      status: "loading",
+      fontSize: 14,
+      model: config.model,
+      reasoningEffort: config.reasoningEffort,
+      textCount: config.textCount,
+      texts: ids.map(waitingText),
+      primaryTextId: ids[0],
+      content: "",
+    },
+  });
+  onStarted?.({ nodeId, taskIds: [] });
+  const failures: string[] = [];
+  await Promise.all(
+    ids.map(async (id) => {
+      const put = (item: TextItem) => updateNode(host, nodeId, (node) => showText(node, item));
+      try {
+        const content = await writeText(run, payload, (text) => put({ id, status: "loading", content: text }));
+        put({ id, status: "success", content });
+      } catch (error) {
+        if (controller.signal.aborted) return;
+        const errorDetails = errorText(host, error);
+        failures.push(errorDetails);
+        put({ id, status: "error", content: "", errorDetails });
+      }
+    }),
+  );
+  if (controller.signal.aborted) return;
+  const [failure] = failures;
+  const isAnyDone = failures.length < ids.length;
+  if (ids.length - failures.length <= 1) host.expandStack(nodeId, false);
+  if (failure) host.notify("error", isAnyDone ? host.t("canvas.projectPage.partialTextFailed") : failure);
+  updateNode(host, nodeId, (node) => closeTexts(node, failure ?? host.t("canvas.projectPage.generationFailed")));
+  settleSource(run, isAnyDone ? undefined : failure);
+}

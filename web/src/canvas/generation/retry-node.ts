@@ -1,0 +1,211 @@
+import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
+import { messageOf } from "../../generation/tasks/errors.ts";
+import type { CanvasNode, GenerationMode } from "../../types/canvas.ts";
+import type { ReferenceImage } from "../../types/media.ts";
+import { buildGenerationMetadata } from "../model/node-metadata.ts";
+import type { CanvasHost } from "./canvas-host.ts";
+import { planExecution } from "./generate-node.ts";
+import { makeFilm, makePicture, makeSound } from "./make-media.ts";
+import { resolveNodeGenerationConfig } from "./node-config.ts";
+import { composeNodeRequest } from "./node-request.ts";
+import { failPicture, replacePicture, settleNode, showFilm, showSound } from "./node-results.ts";
+import { type Payload, preparePayload } from "./payload.ts";
+import type { GenerationRequestContext } from "./reference-input.ts";
+import { filmRecord } from "./results/films.ts";
+import { runLongTasks } from "./results/long-tasks.ts";
+import { soundRecord } from "./results/sounds.ts";
+import { errorText, findNode, type Run, type RunOptions, updateNode } from "./run.ts";
+import { generationServices } from "./services.ts";
+import { storedEditReferences } from "./stored-references.ts";
+import { writeText } from "./write-text.ts";
+
+/** What is made once more: a node, or one of its pictures. */
+interface Retry extends Run {
+  node: CanvasNode;
+  source: CanvasNode;
+  mode: GenerationMode;
+  itemId: string | undefined;
+  isWholeNode: boolean;
+  /** The picture is made as the node remembers it, so that it fits to the others. */
+  isRecorded: boolean;
+}
+
+const modeOf = ({ type }: CanvasNode): GenerationMode =>
+  type === "text" || type === "video" || type === "audio" ? type : "image";
+
+/** The configuration node that a line leads from straight to this one: it may have been corrected meanwhile. */
+function configurationOf(host: CanvasHost, nodeId: string): CanvasNode | undefined {
+  const sources = host.getConnections().filter(({ toNodeId }) => toNodeId === nodeId);
+  return host
+    .getNodes()
+    .find(({ id, type }) => type === "config" && sources.some(({ fromNodeId }) => fromNodeId === id));
+}
+
+const contextOf = (prompt: string, referenceImages: readonly ReferenceImage[]): GenerationRequestContext => ({
+  prompt,
+  referenceImages,
+  referenceVideos: [],
+  referenceAudios: [],
+  textCount: 0,
+  imageCount: referenceImages.length,
+  videoCount: 0,
+  audioCount: 0,
+});
+
+async function findContext(retry: Retry): Promise<GenerationRequestContext | undefined> {
+  const { host, services, node, source, mode, config, isRecorded } = retry;
+  const { prompt = "" } = node.metadata;
+  if (isRecorded) {
+    const references = await storedEditReferences(node.metadata);
+    return references && contextOf(prompt, references);
+  }
+  const { composerContent, prompt: typed } = source.metadata;
+  return composeNodeRequest({
+    nodeId: source.id,
+    mode,
+    prompt: source === node ? prompt : (composerContent ?? typed ?? prompt),
+    config,
+    nodes: host.getNodes(),
+    connections: host.getConnections(),
+    resolveAsset: services.resolveAsset,
+  });
+}
+
+function fail({ host, node, itemId }: Retry, text: string): void {
+  host.notify("error", text);
+  updateNode(host, node.id, (now) => settleNode(itemId ? failPicture(now, itemId, text) : now, text));
+}
+
+async function readRequest(retry: Retry): Promise<Payload | undefined> {
+  const { host, node, source, mode, config, controller } = retry;
+  const context = await findContext(retry);
+  if (!context) {
+    fail(retry, host.t("canvas.projectPage.referenceMissing"));
+    return undefined;
+  }
+  const workflow = mode === "video" ? resolveAutodlWorkflow(config) : undefined;
+  if (!context.prompt.trim() && (!workflow || workflow.prompt)) {
+    host.notify("warning", host.t("canvas.projectPage.retryPromptMissing"));
+    return undefined;
+  }
+  const providerOptions = node.metadata.providerOptions ?? source.metadata.providerOptions;
+  return preparePayload(context, { config, mode, providerOptions, signal: controller.signal });
+}
+
+/** Shows that the node, or its picture, is being made again. */
+const markWaiting = ({ host, node, itemId }: Retry): void =>
+  updateNode(host, node.id, (now) => ({
+    ...now,
+    metadata: {
+      ...now.metadata,
+      status: "loading",
+      errorDetails: undefined,
+      remoteTask: undefined,
+      ...(now.metadata.images && {
+        images: now.metadata.images.map((item) =>
+          item.id === itemId ? { ...item, status: "loading", errorDetails: undefined, remoteTask: undefined } : item,
+        ),
+      }),
+    },
+  }));
+
+async function makeAgain(retry: Retry, payload: Payload): Promise<(node: CanvasNode) => CanvasNode> {
+  const { host, node, mode, config, isRecorded, isWholeNode } = retry;
+  switch (mode) {
+    case "image": {
+      const stored = await makePicture(retry, payload, node.id);
+      const { referenceImages } = payload.context;
+      const type = referenceImages.length > 0 ? "edit" : "generation";
+      const record = isRecorded
+        ? {}
+        : { ...buildGenerationMetadata(type, config, 1, referenceImages), prompt: payload.prompt };
+      const itemId = retry.itemId ?? node.id;
+      return (now) => replacePicture({ ...now, metadata: { ...now.metadata, ...record } }, itemId, stored, isWholeNode);
+    }
+    case "video": {
+      const stored = await makeFilm(retry, payload, node.id);
+      const record = filmRecord(retry, payload);
+      return (now) => showFilm({ ...now, metadata: { ...now.metadata, ...record } }, stored);
+    }
+    case "audio": {
+      const stored = await makeSound(retry, payload, node.id);
+      const record = soundRecord(retry, payload);
+      return (now) => showSound({ ...now, metadata: { ...now.metadata, ...record } }, stored);
+    }
+    case "text": {
+      const write = (now: CanvasNode, content: string): CanvasNode => ({
+        ...now,
+        metadata: { ...now.metadata, content, texts: undefined, primaryTextId: undefined },
+      });
+      // A text that stands there already stays until there is a new one.
+      const show = (text: string) => updateNode(host, node.id, (now) => write(now, text));
+      const content = await writeText(retry, payload, node.metadata.content ? () => {} : show);
+      return (now) => settleNode(write({ ...now, metadata: { ...now.metadata, prompt: payload.prompt } }, content));
+    }
+  }
+}
+
+/** Goes on with a long task that has left something to go on with. */
+async function isRecovered(
+  { host, services }: Pick<Run, "host" | "services">,
+  node: CanvasNode,
+  itemId: string | undefined,
+): Promise<boolean> {
+  try {
+    return await services.retryNodeRemoteTask(node, host, itemId);
+  } catch (error) {
+    host.notify("error", messageOf(error) || host.t("canvas.remoteTask.retryUnavailable"));
+    return true;
+  }
+}
+
+/**
+ * Makes a failed node, or one of its pictures, once more in its place. A result that waits at its service is fetched
+ * instead of being paid again. Nothing that the node held before is lost when this fails too.
+ */
+export async function retryNodeGeneration(
+  host: CanvasHost,
+  nodeId: string,
+  itemId?: string,
+  { services = generationServices, onStarted }: RunOptions = {},
+): Promise<void> {
+  const failed = findNode(host, nodeId);
+  if (!failed || (await isRecovered({ host, services }, failed, itemId))) return;
+  const node = findNode(host, nodeId);
+  if (!node) return;
+
+  const { generationType, content, primaryImageId, images } = node.metadata;
+  const mode = modeOf(node);
+  const configuration = configurationOf(host, nodeId);
+  const source = configuration ?? node;
+  const isRecorded = mode === "image" && generationType !== undefined && Boolean(content || !configuration);
+  const settings = resolveNodeGenerationConfig(host.config(), isRecorded ? node : source, mode);
+  const config = { ...settings, count: "1" };
+  const plan = planExecution(host, config, { capability: mode, phase: "retry", source });
+  if (!plan) return;
+
+  const item = mode === "image" ? (itemId ?? primaryImageId ?? images?.[0]?.id) : undefined;
+  // Each picture is retried by itself: one doesn't replace the other.
+  const place = item ?? nodeId;
+  const controller = host.aborts.register(place, nodeId);
+  const retry: Retry = {
+    ...{ host, services, node, source, mode, config, plan, controller, onStarted, isRecorded },
+    ...{ itemId: item, isWholeNode: itemId === undefined, prompt: "", resultId: nodeId },
+  };
+  try {
+    const payload = await readRequest(retry);
+    if (!payload || controller.signal.aborted) return;
+    markWaiting(retry);
+    if (plan.mode === "remote_task" && mode !== "text") {
+      await runLongTasks(retry, payload, { capability: mode, nodeId, itemIds: item ? [item] : undefined });
+      return;
+    }
+    onStarted?.({ nodeId, taskIds: [] });
+    const show = await makeAgain(retry, payload);
+    updateNode(host, nodeId, show);
+  } catch (error) {
+    if (!controller.signal.aborted) fail(retry, errorText(host, error));
+  } finally {
+    host.aborts.release(place, controller);
+  }
+}

@@ -1,0 +1,56 @@
+import { formatGenerationError } from "../../generation/tasks/errors.ts";
+import type { ExecutionPlan } from "../../generation/tasks/plan.ts";
+import type { AiConfig } from "../../types/ai-config.ts";
+import type { CanvasNode } from "../../types/canvas.ts";
+import type { CanvasAssetTarget } from "../media/project-assets.ts";
+import type { CanvasHost } from "./canvas-host.ts";
+import type { GenerationServices } from "./services.ts";
+
+/** A run that has begun for good: its result waits on the canvas. */
+export interface StartedRun {
+  /** The node that the result comes into. */
+  nodeId: string;
+  /** The long tasks that make it; none when the page itself waits for the answer. */
+  taskIds: readonly string[];
+}
+
+export interface RunOptions {
+  /** Told at most once. A run that never starts just ends. */
+  onStarted?(run: StartedRun): void;
+  services?: GenerationServices;
+}
+
+/** One press of "Generate" or "Retry". */
+export interface Run {
+  host: CanvasHost;
+  services: GenerationServices;
+  /** The node that it was started from, as it was then; it may have gone since. */
+  source: CanvasNode | undefined;
+  config: AiConfig;
+  plan: ExecutionPlan;
+  /** The prompt as the user typed it. */
+  prompt: string;
+  controller: AbortController;
+  /** The node that the result comes into, once it is on the canvas. */
+  resultId?: string;
+  onStarted?(run: StartedRun): void;
+}
+
+export const findNode = (host: CanvasHost, nodeId: string): CanvasNode | undefined =>
+  host.getNodes().find(({ id }) => id === nodeId);
+
+export const updateNode = (host: CanvasHost, nodeId: string, update: (node: CanvasNode) => CanvasNode): void =>
+  host.setNodes((nodes) => nodes.map((node) => (node.id === nodeId ? update(node) : node)));
+
+export const errorText = (host: CanvasHost, error: unknown): string =>
+  formatGenerationError(error) || host.t("canvas.projectPage.generationFailed");
+
+/** Where a result of the run is kept. */
+export const assetTargetOf = (host: CanvasHost, nodeId: string): CanvasAssetTarget => ({
+  projectId: host.projectId,
+  projectTitle: host.projectTitle(),
+  workspacePath: host.workspacePath(),
+  canvasId: host.canvasId,
+  nodeId,
+  source: { type: "generated", canvasId: host.canvasId, nodeId },
+});

@@ -1,0 +1,44 @@
+import { readFileAsDataUrl } from "../../generation/shared/files.ts";
+import type { NodeMetadata } from "../../types/canvas.ts";
+import type { ReferenceImage } from "../../types/media.ts";
+import { resolveImageUrl } from "../media/image-store.ts";
+import { getCanvasAssetBlob } from "../media/project-assets.ts";
+import { referenceKeyOf } from "../model/node-metadata.ts";
+import { parseProjectFileUrl } from "../model/project-file-url.ts";
+import type { GenerationRequestContext } from "./reference-input.ts";
+
+/** The texts by which a result remembers its references. */
+export const storedReferenceList = (context: GenerationRequestContext): string[] =>
+  [
+    ...context.referenceImages,
+    ...[...context.referenceVideos, ...context.referenceAudios].map((file) => ({ ...file, dataUrl: "" })),
+  ]
+    .flatMap((file) => referenceKeyOf(file) ?? [])
+    .filter((key) => !key.startsWith("data:"));
+
+type Found = Pick<ReferenceImage, "dataUrl" | "storageKey"> & { type?: string };
+
+async function readStored(text: string): Promise<Found | undefined> {
+  const ref = parseProjectFileUrl(text);
+  if (ref) {
+    const blob = await getCanvasAssetBlob(ref);
+    return blob ? { dataUrl: await readFileAsDataUrl(blob), type: blob.type } : undefined;
+  }
+  if (text.startsWith("image:")) return { dataUrl: await resolveImageUrl(text), storageKey: text };
+  // Such an address may belong to a page that is closed.
+  const isThere = !text.startsWith("blob:") || (await fetch(text)).ok;
+  return isThere ? { dataUrl: text } : undefined;
+}
+
+/** The pictures that a result was made from; nothing when one of them can't be read any more. */
+export async function storedEditReferences({
+  generationType,
+  references = [],
+}: Pick<NodeMetadata, "generationType" | "references">): Promise<ReferenceImage[] | undefined> {
+  if (generationType !== "edit") return [];
+  const found = await Promise.all(references.map((text) => readStored(text).catch(() => undefined)));
+  const files = found.flatMap((file, index) =>
+    file?.dataUrl ? { id: String(index), name: `reference-${index}.png`, ...file, type: file.type || "image/png" } : [],
+  );
+  return files.length > 0 && files.length === references.length ? files : undefined;
+}
