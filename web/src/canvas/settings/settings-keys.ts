@@ -1,0 +1,16 @@
+import type { GenerationMode, NodeMetadata } from "../../types/canvas.ts";
+
+/** The settings of each kind of generation that a node can have of its own. */
+export const SETTINGS_KEYS = {
+  image: ["quality", "size", "background", "count"],
+  video: ["vquality", "size", "seconds"],
+  audio: ["audioVoice", "audioSpeed", "audioFormat", "audioInstructions"],
+  text: ["reasoningEffort", "textCount"],
+} as const satisfies Record<GenerationMode, readonly (keyof NodeMetadata)[]>;
+
+export const nodeOverridesAny = (metadata: NodeMetadata, mode: GenerationMode): boolean =>
+  SETTINGS_KEYS[mode].some((key) => metadata[key] !== undefined);
+
+/** Takes a node's own settings away, so that the general ones hold again. */
+export const clearOverridesPatch = (mode: GenerationMode): NodeMetadata =>
+  Object.fromEntries(SETTINGS_KEYS[mode].map((key) => [key, undefined]));
