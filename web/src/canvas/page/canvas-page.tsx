@@ -12,6 +12,7 @@ import { CanvasContext, useCanvasState } from "./canvas-context.ts";
 import { type CanvasSession, openSession } from "./canvas-session.ts";
 import { importFilesAt } from "./interaction/import-files.ts";
 import { listenToKeys } from "./interaction/shortcuts.ts";
+import "./provided-features.ts";
 
 /** The page of one canvas. An unknown one leads back to the projects. */
 export function CanvasPage() {

@@ -28,6 +28,8 @@ export interface MentionBoxProps {
   className?: string;
   style?: CSSProperties;
   panelZ?: number;
+  /** Begins with the caret at the end. */
+  autoFocus?: boolean;
 }
 
 /** A prompt in which "@" offers what can be mentioned, and mentions are chips. */
@@ -42,6 +44,7 @@ export function MentionBox({
   className,
   style,
   panelZ = Z_LAYERS.canvasOverlay,
+  autoFocus = false,
 }: MentionBoxProps) {
   const box = useRef<HTMLDivElement>(null);
   const editable = useRef<Editable>(null);
@@ -50,6 +53,9 @@ export function MentionBox({
   const [activeIndex, setActiveIndex] = useState(0);
   const [preview, setPreview] = useState<string | null>(null);
   useEffect(() => () => clearTimeout(closing.current), []);
+  useEffect(() => {
+    if (autoFocus) editable.current?.focus();
+  }, [autoFocus]);
 
   const matches = useMemo(() => (query === null ? [] : matchCandidates(groups, query)), [groups, query]);
   const rows = matches.flatMap(({ candidates }) => candidates);
@@ -124,12 +130,7 @@ function ChipPreview({ url, onClose }: { url: string; onClose: () => void }) {
   const title = t("canvas.composer.imagePreview");
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
-      <DialogContent
-        className="w-fit max-w-[calc(100%-2rem)] sm:max-w-[calc(100%-2rem)]"
-        aria-describedby={undefined}
-        // React hands events of a dialog to the canvas that it was opened from.
-        onPointerDown={(event) => event.stopPropagation()}
-      >
+      <DialogContent className="w-fit max-w-[calc(100%-2rem)] sm:max-w-[calc(100%-2rem)]" aria-describedby={undefined}>
         <DialogTitle className="sr-only">{title}</DialogTitle>
         <img src={url} alt={title} className="max-h-[80vh] min-h-0 max-w-full rounded-lg object-contain" />
       </DialogContent>

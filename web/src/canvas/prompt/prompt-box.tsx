@@ -19,6 +19,7 @@ interface BoxProps {
   style?: CSSProperties;
   /** The layer of the list of candidates. */
   panelZ?: number;
+  autoFocus?: boolean;
 }
 
 /** The prompt of a node, in which references stand by their labels. */

@@ -1,0 +1,101 @@
+import { PencilLine } from "lucide-react";
+import { useMemo } from "react";
+import { useTranslation } from "../../app/i18n/runtime.ts";
+import { cn } from "../../app/ui/cn.ts";
+import { IconButton } from "../../app/ui/icon-button.tsx";
+import { useLocalAiConfig } from "../../generation/config/ai-config-store.ts";
+import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
+import type { CanvasNode } from "../../types/canvas.ts";
+import { countUpstreamInputs, summarizeUpstreamInputs } from "../generation/input-summary.ts";
+import { clampGenerationCount, resolveNodeSettingsConfig } from "../generation/node-config.ts";
+import { useNodeFeature } from "../nodes/features.ts";
+import { changeMetadata, togglePanel } from "../page/actions/change-node.ts";
+import { askToStopGeneration } from "../page/actions/stop-generation.ts";
+import { useCanvas, useNode } from "../page/canvas-context.ts";
+import { currentCanvas } from "../page/canvas-session.ts";
+import { GenerationControls } from "../prompt/generation-controls.tsx";
+import { promptOf } from "../prompt/prompt-text.ts";
+import { useUpstreamInputs } from "../prompt/use-inputs.ts";
+import { useIsRunning } from "../prompt/use-running.ts";
+import { ConfigRunButton } from "./config-run-button.tsx";
+import { GenerationModeSwitch } from "./generation-mode-switch.tsx";
+import { ReferenceSummary } from "./reference-summary.tsx";
+import { differsFromGeneral, missingForRun } from "./run-rules.ts";
+import "./config-node.css";
+
+/** The face of a configuration node: what it makes, of what, with which model, and whether it can. */
+export function ConfigNodePanel({ nodeId }: { nodeId: string }) {
+  const node = useNode(nodeId);
+  return node ? <Panel node={node} /> : null;
+}
+
+function Panel({ node }: { node: CanvasNode }) {
+  const { t } = useTranslation();
+  const canvas = useCanvas();
+  const { document } = canvas;
+  const generate = useNodeFeature("generate");
+  const isRunning = useIsRunning(node.id);
+  const inputs = useUpstreamInputs(node.id);
+  const user = useLocalAiConfig();
+
+  const mode = node.metadata.generationMode ?? "image";
+  const config = useMemo(() => resolveNodeSettingsConfig(user, node, mode), [user, node, mode]);
+  const general = useMemo(() => resolveNodeSettingsConfig(user, undefined, mode), [user, mode]);
+  const { textPreview, groups } = useMemo(() => summarizeUpstreamInputs(inputs, mode), [inputs, mode]);
+  const prompt = promptOf(node.metadata);
+  const shownPrompt = prompt.trim() || textPreview;
+  const missing = missingForRun({
+    mode,
+    prompt,
+    counts: countUpstreamInputs(inputs),
+    workflow: mode === "video" ? resolveAutodlWorkflow(config) : undefined,
+  });
+
+  const run = () => {
+    const host = currentCanvas()?.host;
+    const metadata = document.node(node.id)?.metadata;
+    if (host && metadata) void generate?.(host, node.id, metadata.generationMode ?? "image", promptOf(metadata));
+  };
+  return (
+    <div className="config-node @container flex size-full cursor-move flex-col justify-between p-3 text-(--node-text) text-[13px]">
+      <div className="flex items-center justify-between gap-2">
+        <span className="truncate font-medium">{t("canvas.configNode.title")}</span>
+        <div data-canvas-no-zoom className="shrink-0 cursor-default">
+          <GenerationModeSwitch
+            mode={mode}
+            onChange={(generationMode) => changeMetadata(document, node.id, { generationMode })}
+          />
+        </div>
+      </div>
+      <div data-canvas-no-zoom className="flex cursor-default items-center gap-1 rounded-lg bg-(--canvas-hover) pl-2.5">
+        <span className={cn("flex-1 truncate leading-8", !shownPrompt && "text-(--node-faint)")}>
+          {shownPrompt || t("canvas.configNode.noPrompt")}
+        </span>
+        <IconButton
+          icon={PencilLine}
+          label={t("canvas.configNode.compose")}
+          onClick={() => togglePanel(document, node.id)}
+        />
+      </div>
+      {groups.length > 0 && <ReferenceSummary groups={groups} />}
+      <div data-canvas-no-zoom className="-mx-1 flex cursor-default items-center gap-1.5">
+        <GenerationControls node={node} mode={mode} config={config} placement="topRight" />
+        {differsFromGeneral(mode, node.metadata, config, general) && (
+          <span
+            data-testid="config-override-dot"
+            title={t("canvas.configNode.overrideTitle")}
+            className="size-[5px] shrink-0 rounded-full bg-warning"
+          />
+        )}
+      </div>
+      <ConfigRunButton
+        mode={mode}
+        count={clampGenerationCount(config.count)}
+        isRunning={isRunning}
+        missing={missing}
+        onGenerate={run}
+        onStop={() => void askToStopGeneration(canvas, node.id)}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,54 @@
+import { X } from "lucide-react";
+import { useMemo } from "react";
+import { useTranslation } from "../../app/i18n/runtime.ts";
+import { IconButton } from "../../app/ui/icon-button.tsx";
+import { useLocalAiConfig } from "../../generation/config/ai-config-store.ts";
+import { useLibraryAssetCandidates } from "../../generation/library/use-library-references.ts";
+import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
+import type { CanvasNode } from "../../types/canvas.ts";
+import { isFalMediaConfig } from "../generation/fal-config.ts";
+import { resolveNodeSettingsConfig } from "../generation/node-config.ts";
+import { changeMetadata } from "../page/actions/change-node.ts";
+import { useCanvas } from "../page/canvas-context.ts";
+import { ComposedPromptBox } from "./prompt-box.tsx";
+import { PANEL } from "./prompt-panel.tsx";
+import { promptOf } from "./prompt-text.ts";
+import { ReferencesStrip } from "./references-strip.tsx";
+import { useUpstreamInputs } from "./use-inputs.ts";
+
+/** The panel below a configuration node, in which its prompt is composed of what is connected. */
+export function PromptComposer({ node }: { node: CanvasNode }) {
+  const { t } = useTranslation();
+  const { document } = useCanvas();
+  const general = useLocalAiConfig();
+  const mode = node.metadata.generationMode ?? "image";
+  const config = useMemo(() => resolveNodeSettingsConfig(general, node, mode), [general, node, mode]);
+  const isStrict = isFalMediaConfig(config) || (mode === "video" && resolveAutodlWorkflow(config) !== undefined);
+  const inputs = useUpstreamInputs(node.id, { strictReferences: isStrict });
+  const assetCandidates = useLibraryAssetCandidates();
+  return (
+    <section data-canvas-no-zoom className={PANEL}>
+      <header className="flex items-baseline gap-2 pr-8">
+        <h2 className="shrink-0 font-medium">{t("canvas.composer.title")}</h2>
+        <p className="truncate text-(--canvas-muted) text-xs" title={t("canvas.composer.description")}>
+          {t("canvas.composer.description")}
+        </p>
+      </header>
+      <IconButton
+        icon={X}
+        label={t("common.close")}
+        className="absolute top-3 right-3 text-(--canvas-muted)"
+        onClick={() => document.set({ dialogNodeId: null })}
+      />
+      <ReferencesStrip nodeId={node.id} />
+      <ComposedPromptBox
+        value={promptOf(node.metadata)}
+        onChange={(composerContent) => changeMetadata(document, node.id, { composerContent })}
+        inputs={inputs}
+        assetCandidates={assetCandidates}
+        placeholder={t("canvas.composer.placeholder")}
+        className="max-h-72 min-h-28 leading-6"
+      />
+    </section>
+  );
+}

@@ -1,0 +1,27 @@
+import type { ReactNode } from "react";
+import { useTranslation } from "../../app/i18n/runtime.ts";
+import { Dialog, DialogContent, DialogTitle } from "../../app/ui/dialog.tsx";
+import { DIALOG_WIDTHS } from "../../app/ui/layers.ts";
+import { ReferencesStrip } from "./references-strip.tsx";
+
+/** The same prompt with more room. Everything is kept as it is typed. */
+export function PromptEditorDialog({
+  nodeId,
+  onClose,
+  children,
+}: {
+  nodeId: string;
+  onClose: () => void;
+  children: ReactNode;
+}) {
+  const { t } = useTranslation();
+  return (
+    <Dialog open onOpenChange={(open) => !open && onClose()}>
+      <DialogContent aria-describedby={undefined} className="sm:max-w-none" style={{ maxWidth: DIALOG_WIDTHS.lg }}>
+        <DialogTitle>{t("canvas.promptPanel.editorTitle")}</DialogTitle>
+        <ReferencesStrip nodeId={nodeId} onSelect={onClose} />
+        {children}
+      </DialogContent>
+    </Dialog>
+  );
+}

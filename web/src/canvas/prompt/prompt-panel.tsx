@@ -1,0 +1,110 @@
+import { Maximize2 } from "lucide-react";
+import { useMemo, useState } from "react";
+import { type MessageKey, useTranslation } from "../../app/i18n/runtime.ts";
+import { IconButton } from "../../app/ui/icon-button.tsx";
+import { Z_LAYERS } from "../../app/ui/layers.ts";
+import { useLocalAiConfig } from "../../generation/config/ai-config-store.ts";
+import { useLibraryAssetCandidates } from "../../generation/library/use-library-references.ts";
+import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
+import type { CanvasNode } from "../../types/canvas.ts";
+import { resolveNodeSettingsConfig } from "../generation/node-config.ts";
+import { referenceNodesOf, toActiveComposerReferences } from "../graph/references.ts";
+import { useNodeFeature } from "../nodes/features.ts";
+import { changeMetadata } from "../page/actions/change-node.ts";
+import { askToStopGeneration } from "../page/actions/stop-generation.ts";
+import { useCanvas } from "../page/canvas-context.ts";
+import { currentCanvas } from "../page/canvas-session.ts";
+import { GenerationControls } from "./generation-controls.tsx";
+import { PromptBox } from "./prompt-box.tsx";
+import { PromptEditorDialog } from "./prompt-editor-dialog.tsx";
+import { generationModeOf, isEditing, promptOf, promptPatch } from "./prompt-text.ts";
+import { ReferencesStrip } from "./references-strip.tsx";
+import { RunButton } from "./run-button.tsx";
+import { usePickedNodes } from "./use-inputs.ts";
+import { useIsRunning } from "./use-running.ts";
+
+function useMentionReferences(nodeId: string) {
+  const { language } = useTranslation();
+  const nodes = usePickedNodes((state) => referenceNodesOf(nodeId, state.nodes, state.connections));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: labels are numbered words of the language.
+  return useMemo(() => toActiveComposerReferences(nodes), [nodes, language]);
+}
+
+function placeholderOf(node: CanvasNode): MessageKey {
+  if (!isEditing(node)) return `canvas.promptPanel.${generationModeOf(node.type)}`;
+  return node.type === "text" ? "canvas.promptPanel.editText" : "canvas.promptPanel.editImage";
+}
+
+export const PANEL =
+  "relative flex flex-col gap-3 rounded-[20px] border border-(--canvas-border) bg-(--canvas-surface) p-3.5 text-(--canvas-text) text-sm shadow-overlay";
+
+/** The panel below a node: what to make, from what, with which model. */
+export function PromptPanel({ node }: { node: CanvasNode }) {
+  const { t } = useTranslation();
+  const canvas = useCanvas();
+  const generate = useNodeFeature("generate");
+  const [prompt, setPrompt] = useState(() => promptOf(node.metadata));
+  const [isEditorOpen, setEditorOpen] = useState(false);
+  const general = useLocalAiConfig();
+  const references = useMentionReferences(node.id);
+  const assetCandidates = useLibraryAssetCandidates();
+  const isRunning = useIsRunning(node.id);
+
+  const mode = generationModeOf(node.type);
+  const config = useMemo(() => resolveNodeSettingsConfig(general, node, mode), [general, node, mode]);
+  const workflow = mode === "video" ? resolveAutodlWorkflow(config) : undefined;
+  const isPromptUsed = !workflow || Boolean(workflow.prompt);
+  const canGenerate = !isPromptUsed || prompt.trim() !== "";
+
+  const run = () => {
+    const host = currentCanvas()?.host;
+    if (host && canGenerate && !isRunning) void generate?.(host, node.id, mode, prompt.trim());
+  };
+  const box = {
+    value: prompt,
+    references,
+    assetCandidates,
+    placeholder: t(placeholderOf(node)),
+    onChange(text: string) {
+      setPrompt(text);
+      const current = canvas.document.node(node.id);
+      if (current) changeMetadata(canvas.document, node.id, promptPatch(current, text));
+    },
+  };
+
+  return (
+    <section data-canvas-no-zoom className={PANEL}>
+      <IconButton
+        icon={Maximize2}
+        label={t("canvas.promptPanel.expandEditor")}
+        className="absolute top-3 right-3 z-1 text-(--canvas-muted)"
+        onClick={() => setEditorOpen(true)}
+      />
+      <ReferencesStrip nodeId={node.id} />
+      {!isPromptUsed && <p className="text-(--canvas-muted) text-xs">{t("autodlGeneration.promptUnused")}</p>}
+      <PromptBox {...box} onSubmit={run} className="h-40 pr-8 leading-6" />
+      <div className="flex items-center gap-2">
+        <GenerationControls node={node} mode={mode} config={config} placement="topLeft" />
+        <span className="flex-1" />
+        {generate && (
+          <RunButton
+            isRunning={isRunning}
+            disabled={!canGenerate}
+            onGenerate={run}
+            onStop={() => void askToStopGeneration(canvas, node.id)}
+          />
+        )}
+      </div>
+      {isEditorOpen && (
+        <PromptEditorDialog nodeId={node.id} onClose={() => setEditorOpen(false)}>
+          <PromptBox
+            {...box}
+            autoFocus
+            panelZ={Z_LAYERS.dropdown}
+            className="h-[52vh] min-h-80 rounded-xl border border-border p-3 text-[15px] leading-7"
+          />
+        </PromptEditorDialog>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,19 @@
+import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
+import { getNodeTypeDefinition } from "../model/node-registry.ts";
+
+/** The prompt that a node shows: what was last composed for it, even if that is nothing, else what made it. */
+export const promptOf = ({ composerContent, prompt }: NodeMetadata): string => composerContent ?? prompt ?? "";
+
+/** What the panel of a node generates. */
+export function generationModeOf(type: string): GenerationMode {
+  const mode = getNodeTypeDefinition(type)?.useBuiltinPanel?.mode;
+  return mode ?? (type === "text" || type === "video" || type === "audio" ? type : "image");
+}
+
+/** Whether the prompt tells how to change what the node holds. */
+export const isEditing = ({ type, metadata: { content = "" } }: CanvasNode): boolean =>
+  (type === "image" && content !== "") || (type === "text" && content.trim() !== "");
+
+/** Where the panel keeps what is typed: the prompt that made a result stays with it. */
+export const promptPatch = (node: CanvasNode, text: string): NodeMetadata =>
+  isEditing(node) ? { composerContent: text } : { prompt: text };

@@ -1,0 +1,103 @@
+import { File, X } from "lucide-react";
+import { HoverCard } from "radix-ui";
+import { useTranslation } from "../../app/i18n/runtime.ts";
+import { cn } from "../../app/ui/cn.ts";
+import { FOCUS_RING } from "../../app/ui/focus.ts";
+import { Z_LAYERS } from "../../app/ui/layers.ts";
+import type { CanvasNode } from "../../types/canvas.ts";
+import { nodeImageReferences } from "../generation/upstream-inputs.ts";
+import { nodeImageUrl, referenceKindOf, referenceTextOf } from "../graph/references.ts";
+import { useAssetUrl } from "../media/use-asset-url.ts";
+import { useNode } from "../page/canvas-context.ts";
+import { KIND_ICONS } from "./kind-icons.ts";
+
+const HOVER_DELAY = 150;
+
+interface Shown {
+  kind: keyof typeof KIND_ICONS | undefined;
+  url: string;
+}
+
+function useShown(node: CanvasNode): Shown {
+  const { type, metadata } = node;
+  const isMedium = type === "image" || type === "video" || type === "audio";
+  const { url } = useAssetUrl(metadata.assetRef, nodeImageUrl(node) ?? "");
+  return { kind: isMedium ? type : referenceKindOf(node), url };
+}
+
+/** One reference of a node: what it is, whole when the pointer rests on it, and the way to take it out. */
+export function ReferenceThumb({ nodeId, onDisconnect }: { nodeId: string; onDisconnect: () => void }) {
+  const node = useNode(nodeId);
+  return node ? <Thumb node={node} onDisconnect={onDisconnect} /> : null;
+}
+
+function Thumb({ node, onDisconnect }: { node: CanvasNode; onDisconnect: () => void }) {
+  const { t } = useTranslation();
+  const shown = useShown(node);
+  const { kind, url } = shown;
+  const count = nodeImageReferences(node).length;
+  const Icon = kind ? KIND_ICONS[kind] : File;
+  return (
+    <HoverCard.Root openDelay={HOVER_DELAY} closeDelay={HOVER_DELAY}>
+      <HoverCard.Trigger asChild>
+        <div className="group relative size-12 shrink-0" data-reference-thumb={node.id}>
+          <div className="flex size-full items-center justify-center overflow-hidden rounded-xl border border-(--canvas-border) bg-(--canvas-hover)">
+            {url && kind === "image" ? (
+              <img src={url} alt={node.title} draggable={false} className="size-full object-cover" />
+            ) : url && kind === "video" ? (
+              <video src={url} muted preload="metadata" className="size-full object-cover" />
+            ) : (
+              <Icon className="size-5 opacity-60" aria-label={node.title} />
+            )}
+            {count > 1 && (
+              <span className="absolute inset-x-px bottom-px rounded-b-[11px] bg-black/60 text-center text-[10px] text-white leading-4">
+                {t("canvas.references.imageCount", { count })}
+              </span>
+            )}
+          </div>
+          <button
+            type="button"
+            aria-label={t("canvas.references.disconnect")}
+            title={t("canvas.references.disconnect")}
+            className={cn(
+              "absolute -top-1 -right-1 flex size-4 items-center justify-center rounded-full bg-foreground text-background opacity-0 transition-opacity after:absolute after:-inset-1 focus-visible:opacity-100 group-hover:opacity-100",
+              FOCUS_RING,
+            )}
+            onClick={onDisconnect}
+          >
+            <X className="size-3" aria-hidden />
+          </button>
+        </div>
+      </HoverCard.Trigger>
+      <HoverCard.Portal>
+        <HoverCard.Content
+          side="top"
+          align="start"
+          sideOffset={8}
+          collisionPadding={12}
+          data-canvas-no-zoom
+          className="floats w-72 overflow-hidden rounded-2xl border border-(--canvas-border) bg-(--canvas-surface) p-1.5 text-(--canvas-text) shadow-overlay"
+          style={{ zIndex: Z_LAYERS.dropdown }}
+        >
+          <HoverPreview node={node} {...shown} />
+        </HoverCard.Content>
+      </HoverCard.Portal>
+    </HoverCard.Root>
+  );
+}
+
+function HoverPreview({ node, kind, url }: Shown & { node: CanvasNode }) {
+  const { t } = useTranslation();
+  const media = "max-h-52 w-full rounded-xl object-contain";
+  if (url && kind === "image") return <img src={url} alt={node.title} className={media} />;
+  // biome-ignore lint/a11y/useMediaCaption: what users make has no captions.
+  if (url && kind === "audio") return <audio src={url} controls className="w-full" />;
+  if (url && kind === "video") return <video src={url} controls muted className={media} />;
+  const { content, prompt } = node.metadata;
+  const text = referenceTextOf(node) || (kind === "text" && content) || prompt || node.title;
+  return (
+    <p className="max-h-52 select-text overflow-y-auto whitespace-pre-wrap break-words px-2 py-1.5 text-[13px] leading-relaxed">
+      {text || t("canvas.references.empty")}
+    </p>
+  );
+}

@@ -1,0 +1,70 @@
+import { Plus } from "lucide-react";
+import { useShallow } from "zustand/react/shallow";
+import { useTranslation } from "../../app/i18n/runtime.ts";
+import { cn } from "../../app/ui/cn.ts";
+import { FOCUS_RING } from "../../app/ui/focus.ts";
+import { Tooltip } from "../../app/ui/tooltip.tsx";
+import { directReferenceNodes, groupReferenceMembers } from "../graph/references.ts";
+import { useCanvas, useCanvasState } from "../page/canvas-context.ts";
+import type { CanvasDocument, CanvasState } from "../page/canvas-document.ts";
+import { startReferenceSelection } from "../page/interaction/reference-selection.ts";
+import { ReferenceThumb } from "./reference-thumb.tsx";
+
+/** The connected nodes and the members of connected groups, each after the node that it comes through. */
+const sourcesAndNodes = ({ nodes, connections }: CanvasState, nodeId: string): string[] =>
+  directReferenceNodes(nodeId, nodes, connections, { strictReferences: true }).flatMap((source) =>
+    source.type === "group"
+      ? groupReferenceMembers(source.id, nodes).flatMap((member) => [source.id, member.id])
+      : [source.id, source.id],
+  );
+
+const disconnect = (document: CanvasDocument, sourceId: string, nodeId: string) =>
+  document.edit(({ connections }) => ({
+    connections: connections.filter((line) => line.fromNodeId !== sourceId || line.toNodeId !== nodeId),
+  }));
+
+export interface ReferencesStripProps {
+  nodeId: string;
+  /** Told before the canvas asks for references. */
+  onSelect?: () => void;
+}
+
+/** What is connected to a node, and the way to connect more. */
+export function ReferencesStrip({ nodeId, onSelect }: ReferencesStripProps) {
+  const { t } = useTranslation();
+  const { document } = useCanvas();
+  const ids = useCanvasState(useShallow((state) => sourcesAndNodes(state, nodeId)));
+  return (
+    <section aria-label={t("canvas.references.title")} className="flex min-w-0 flex-col gap-1.5">
+      <h3 className="text-(--canvas-muted) text-xs">{t("canvas.references.title")}</h3>
+      <div className="-m-1 flex min-h-14 items-center gap-2 overflow-x-auto p-1">
+        {ids.map((id, index) => {
+          const source = ids[index - 1];
+          return index % 2 === 1 && source ? (
+            <ReferenceThumb
+              key={`${source} ${id}`}
+              nodeId={id}
+              onDisconnect={() => disconnect(document, source, nodeId)}
+            />
+          ) : null;
+        })}
+        <Tooltip text={t("canvas.references.select")}>
+          <button
+            type="button"
+            aria-label={t("canvas.references.select")}
+            className={cn(
+              "flex size-12 shrink-0 items-center justify-center rounded-xl border border-(--canvas-border) border-dashed text-(--canvas-muted) transition-colors hover:bg-(--canvas-hover) hover:text-(--canvas-text)",
+              FOCUS_RING,
+            )}
+            onClick={() => {
+              onSelect?.();
+              startReferenceSelection(document, nodeId);
+            }}
+          >
+            <Plus className="size-4" aria-hidden />
+          </button>
+        </Tooltip>
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,32 @@
+import { ArrowUp, Square } from "lucide-react";
+import { useTranslation } from "../../app/i18n/runtime.ts";
+import { cn } from "../../app/ui/cn.ts";
+import { FOCUS_RING } from "../../app/ui/focus.ts";
+
+export interface RunButtonProps {
+  isRunning: boolean;
+  disabled: boolean;
+  onGenerate: () => void;
+  onStop: () => void;
+}
+
+/** The one round button of a prompt panel: it starts, and while something runs it stops. */
+export function RunButton({ isRunning, disabled, onGenerate, onStop }: RunButtonProps) {
+  const { t } = useTranslation();
+  const Icon = isRunning ? Square : ArrowUp;
+  return (
+    <button
+      type="button"
+      aria-label={t(isRunning ? "canvas.promptPanel.stopGeneration" : "canvas.promptPanel.generate")}
+      title={t(isRunning ? "canvas.promptPanel.stop" : "canvas.promptPanel.generate")}
+      disabled={disabled && !isRunning}
+      onClick={isRunning ? onStop : onGenerate}
+      className={cn(
+        "flex size-9 shrink-0 items-center justify-center rounded-full bg-foreground text-background transition-[opacity,scale] hover:opacity-90 active:scale-95 disabled:bg-(--canvas-hover) disabled:text-(--canvas-muted) disabled:active:scale-100",
+        FOCUS_RING,
+      )}
+    >
+      <Icon className={isRunning ? "size-3.5 fill-current" : "size-4.5"} aria-hidden />
+    </button>
+  );
+}
