@@ -30,16 +30,28 @@ export const ownPictures = (node: CanvasNode, strictReferences: boolean): readon
     input.type === "image" ? input.images.filter((file) => file.dataUrl || file.storageKey || file.assetRef) : [],
   );
 
+/** The node whose inputs go out: a film without references takes those that its configuration node was given. */
+export function inputsSourceOf({
+  nodeId,
+  mode,
+  config,
+  nodes,
+  connections,
+}: Omit<NodeRequest, "prompt" | "resolveAsset">): string {
+  const strictReferences = needsStrictReferences(config, mode);
+  const isConfig = nodes.some(({ id, type }) => id === nodeId && type === "config");
+  if (mode !== "video" || isConfig) return nodeId;
+  const hasOwn = collectUpstreamInputs(nodeId, nodes, connections, { strictReferences }).length > 0;
+  return (!hasOwn && findUpstreamConfigNode(nodeId, nodes, connections)?.id) || nodeId;
+}
+
 /** What a node would send now: the one answer for the generation itself and for every preview of it. */
 export function composeNodeRequest(request: NodeRequest): GenerationRequestContext {
   const { nodeId, mode, prompt, config, nodes, connections, resolveAsset } = request;
   const strictReferences = needsStrictReferences(config, mode);
   const node = nodes.find(({ id }) => id === nodeId);
   const sourceImages = node && mode === "image" ? ownPictures(node, strictReferences) : [];
-  // A film without references of its own takes those that its configuration node was given.
-  const hasOwn = collectUpstreamInputs(nodeId, nodes, connections, { strictReferences }).length > 0;
-  const borrows = mode === "video" && node?.type !== "config" && !hasOwn;
-  const inputsSourceNodeId = borrows ? findUpstreamConfigNode(nodeId, nodes, connections)?.id : undefined;
+  const inputsSourceNodeId = inputsSourceOf(request);
   return composeReferenceContext(nodeId, nodes, connections, prompt, {
     strictReferences,
     sourceImages,

@@ -37,13 +37,14 @@ export function openSession(projectId: string, canvasId: string): CanvasSession 
     history: { revive },
   });
   const keeping = keepCanvas(canvas, useProjectStore);
-  canvas.document.settle(({ nodes }) => ({ nodes: markInterruptedGenerations(nodes) }));
+  canvas.document.settle(({ nodes }) => ({ nodes: markInterruptedGenerations(nodes, canvas.aborts.isRunning) }));
   const media = renewMedia(canvas);
   const release = registerStorageReferences(`open-canvas:${canvasId}`, canvas.history.snapshots);
   const unwatch = watchWorkspace(projectId, useProjectStore);
+  let isOpen = true;
   const session: CanvasSession = {
     canvas,
-    host: createCanvasHost(canvas, keeping),
+    host: createCanvasHost(canvas, keeping, () => isOpen),
     media,
     close() {
       if (current === session) current = null;
@@ -52,6 +53,7 @@ export function openSession(projectId: string, canvasId: string): CanvasSession 
       unwatch();
       keeping.stop();
       canvas.dispose();
+      isOpen = false;
     },
   };
   current = session;

@@ -1,5 +1,14 @@
 import type { GenerationAbortEntry, GenerationAborts } from "../generation/canvas-host.ts";
 
+const byCanvas = new Map<string, GenerationAborts>();
+
+/** A run goes on when its canvas is closed: whoever opens the canvas again finds it, and can stop it. */
+export function generationAbortsOf(canvasId: string): GenerationAborts {
+  const known = byCanvas.get(canvasId) ?? createGenerationAborts();
+  byCanvas.set(canvasId, known);
+  return known;
+}
+
 /** The running generations of one canvas, by the node that each writes to. */
 export function createGenerationAborts(): GenerationAborts {
   const entries = new Map<string, GenerationAbortEntry>();

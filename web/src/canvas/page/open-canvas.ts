@@ -6,7 +6,7 @@ import { createFrameLayer, type FrameLayer } from "../surface/frame-layer.ts";
 import { type CanvasContent, type CanvasDocument, createCanvasDocument } from "./canvas-document.ts";
 import { type CanvasHistory, createCanvasHistory, type HistoryOptions } from "./canvas-history.ts";
 import { createDerived, type Derived } from "./derived.ts";
-import { createGenerationAborts } from "./generation-aborts.ts";
+import { generationAbortsOf } from "./generation-aborts.ts";
 import { connectionDrag } from "./interaction/connection-drag.ts";
 import { followPointer } from "./interaction/follow-pointer.ts";
 import { createHeldKeys, type HeldKeys } from "./interaction/held-keys.ts";
@@ -51,7 +51,7 @@ export function openCanvas({ projectId, canvasId, content, viewport, history: op
     frames,
     derived: createDerived(),
     held: createHeldKeys(),
-    aborts: createGenerationAborts(),
+    aborts: generationAbortsOf(canvasId),
     faces: new Map(),
     gestures: {
       connect(event, nodeId, handleType) {

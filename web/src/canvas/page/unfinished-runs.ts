@@ -31,9 +31,13 @@ function nodesWithTasks(nodes: readonly CanvasNode[]): ReadonlySet<string> {
 }
 
 /** Nodes whose generation ended with the page that ran it, and that no task goes on with, say so. */
-export function markInterruptedGenerations(nodes: readonly CanvasNode[]): readonly CanvasNode[] {
-  const running = nodesWithTasks(nodes);
-  const isCutOff = (node: CanvasNode) => node.metadata.status === "loading" && !running.has(node.id);
+export function markInterruptedGenerations(
+  nodes: readonly CanvasNode[],
+  isRunning: (nodeId: string) => boolean = () => false,
+): readonly CanvasNode[] {
+  const withTasks = nodesWithTasks(nodes);
+  const isCutOff = ({ id, metadata }: CanvasNode) =>
+    metadata.status === "loading" && !withTasks.has(id) && !isRunning(id);
   if (!nodes.some(isCutOff)) return nodes;
   const errorDetails = translate("canvas.generation.interrupted");
   return nodes.map((node) =>
@@ -54,7 +58,8 @@ export function closeLostRuns(
 
 /** What a stopped generation leaves: a node at rest, and its open items marked as cancelled. */
 export function closeStoppedNode(node: CanvasNode): CanvasNode {
-  if (node.metadata.status !== "loading" || tasksOf(node).length > 0) return node;
+  const hasTask = tasksOf(node).some(({ status }) => isActiveRemoteStatus(status));
+  if (node.metadata.status !== "loading" || hasTask) return node;
   const { errorDetails: _, ...metadata } = closeItems(node.metadata, translate("common.requestCanceled"));
   return { ...node, metadata: { ...metadata, status: "idle" } };
 }
