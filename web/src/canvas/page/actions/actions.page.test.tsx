@@ -1,0 +1,113 @@
+import { afterEach, beforeAll, expect, test, vi } from "vitest";
+import { page } from "vitest/browser";
+import { render } from "vitest-browser-react";
+import { setUiLanguage } from "../../../app/i18n/runtime.ts";
+import type { CanvasNode, NodeMetadata } from "../../../types/canvas.ts";
+import { registerBuiltinNodeTypes } from "../../model/builtin-node-types.ts";
+import { NodeFrame } from "../../nodes/node-frame.tsx";
+import { CanvasSurface } from "../../surface/canvas-surface.tsx";
+import { CanvasContext } from "../canvas-context.ts";
+import { createCanvasDocument } from "../canvas-document.ts";
+import { type OpenCanvas, openCanvas } from "../open-canvas.ts";
+import { captureFrameNode } from "./capture-frame.ts";
+import { importFilesIntoNode } from "./import-into-node.ts";
+import { reversePrompt, textToImage } from "./prompt-nodes.ts";
+import { stopGeneration } from "./stop-generation.ts";
+
+const FILM = new URL("../../../../../tests/stand-ins/media/film.mp4", import.meta.url).href;
+const node = (id: string, type: string, metadata: NodeMetadata = {}): CanvasNode => ({
+  id,
+  type,
+  title: id,
+  position: { x: 0, y: 0 },
+  width: 300,
+  height: 200,
+  metadata,
+});
+
+let canvas: OpenCanvas;
+function open(nodes: CanvasNode[]) {
+  const content = { ...createCanvasDocument().getState(), nodes };
+  canvas = openCanvas({ projectId: "p", canvasId: "c", content, viewport: { x: 0, y: 0, k: 1 } });
+  return canvas;
+}
+const state = () => canvas.document.getState();
+
+beforeAll(() => {
+  setUiLanguage("en-US");
+  registerBuiltinNodeTypes();
+});
+afterEach(() => canvas.dispose());
+
+test("a frame of a film becomes a picture beside it; without a player nothing is added", async () => {
+  open([node("Film", "video", { content: FILM, status: "success" })]);
+  const logged = vi.spyOn(console, "error").mockImplementation(() => undefined);
+  await captureFrameNode(canvas, "Film", "last");
+  expect([state().nodes.length, logged.mock.calls.length]).toEqual([1, 1]);
+  logged.mockRestore();
+  await page.viewport(900, 600);
+  await render(
+    <CanvasContext value={canvas}>
+      <div style={{ width: 800, height: 500 }}>
+        <CanvasSurface Frame={NodeFrame} onDropFiles={() => undefined} />
+      </div>
+    </CanvasContext>,
+  );
+  await expect.poll(() => canvas.frames.element("Film")?.querySelector("video")?.readyState).toBeGreaterThan(0);
+  await captureFrameNode(canvas, "Film", "last");
+  const picture = state().nodes[1];
+  expect(picture).toMatchObject({ type: "image", title: "Film last frame", position: { x: 396 } });
+  expect(picture?.metadata).toMatchObject({ status: "success", mimeType: "image/png" });
+  expect(state().connections).toMatchObject([{ fromNodeId: "Film", toNodeId: picture?.id }]);
+});
+
+test("a picture leads to a prompt and a text to a picture, each by a configuration node with its inputs", () => {
+  open([node("i", "image", { content: "blob:i" }), node("t", "text", { prompt: " a harbour " }), node("e", "text")]);
+  reversePrompt(canvas, "i");
+  const [task, config] = state().nodes.slice(-2);
+  expect(config).toMatchObject({ position: { x: 832 }, metadata: { generationMode: "text", count: 1 } });
+  expect(config?.metadata.composerContent).toBe(`Reference image: @[node:i]\nTask: @[node:${task?.id}]`);
+  expect(state().connections.map((line) => line.fromNodeId)).toEqual(["i", task?.id]);
+
+  textToImage(canvas, "t");
+  expect(canvas.document.node("t")?.metadata).toMatchObject({ content: "a harbour", status: "success" });
+  expect(state().connections.at(-1)).toMatchObject({ fromNodeId: "t", toNodeId: state().nodes.at(-1)?.id });
+  const count = state().nodes.length;
+  textToImage(canvas, "e");
+  expect(state().nodes).toHaveLength(count);
+});
+
+test("the first chosen file fills the node and forgets how its old picture was made", async () => {
+  open([node("i", "image", { content: "blob:old", model: "m", errorDetails: "e", images: [], prompt: "kept" })]);
+  const surface = new OffscreenCanvas(1280, 640);
+  surface.getContext("2d");
+  const bytes = await surface.convertToBlob();
+  const files = ["a.png", "b.png", "c.txt"].map(
+    (name) => new File([bytes], name, { type: name.endsWith("png") ? "image/png" : "text/plain" }),
+  );
+  await importFilesIntoNode(canvas, files, { nodeId: "i", at: { x: 1000, y: 1000 } });
+  const [filled, added, ...others] = state().nodes;
+  expect(filled).toMatchObject({ id: "i", title: "a.png", width: 640, height: 320, position: { x: 0, y: 0 } });
+  expect(filled?.metadata).toMatchObject({ status: "success", prompt: "kept", naturalWidth: 1280 });
+  const { model, images, errorDetails } = filled?.metadata ?? {};
+  expect([model, images, errorDetails]).toEqual([undefined, undefined, undefined]);
+  expect(added).toMatchObject({ title: "b.png", position: { x: 720, y: 880 } });
+  expect(others).toEqual([]);
+});
+
+test("stopping cancels what is open, keeps what is finished", async () => {
+  const item = { naturalWidth: 0, naturalHeight: 0, bytes: 0, mimeType: "" };
+  const images = [
+    { ...item, id: "a", status: "success" as const, content: "blob:a" },
+    { ...item, id: "b", status: "loading" as const, content: "" },
+  ];
+  open([node("origin", "config", { status: "loading" }), node("target", "image", { status: "loading", images })]);
+  const run = canvas.aborts.register("target", "origin");
+  await stopGeneration(canvas, "origin");
+  expect(run.signal.aborted).toBe(true);
+  expect(canvas.document.node("origin")?.metadata.status).toBe("idle");
+  expect(canvas.document.node("target")?.metadata).toMatchObject({
+    status: "idle",
+    images: [{ status: "success" }, { status: "error", errorDetails: "Request canceled" }],
+  });
+});
