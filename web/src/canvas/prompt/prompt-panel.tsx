@@ -6,15 +6,17 @@ import { Z_LAYERS } from "../../app/ui/layers.ts";
 import { useLocalAiConfig } from "../../generation/config/ai-config-store.ts";
 import { useLibraryAssetCandidates } from "../../generation/library/use-library-references.ts";
 import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
-import type { CanvasNode } from "../../types/canvas.ts";
+import type { AiConfig } from "../../types/ai-config.ts";
+import type { CanvasNode, GenerationMode } from "../../types/canvas.ts";
 import { resolveNodeSettingsConfig } from "../generation/node-config.ts";
-import { referenceNodesOf, toActiveComposerReferences } from "../graph/references.ts";
 import { useNodeFeature } from "../nodes/features.ts";
 import { changeMetadata } from "../page/actions/change-node.ts";
 import { askToStopGeneration } from "../page/actions/stop-generation.ts";
 import { useCanvas } from "../page/canvas-context.ts";
+import type { CanvasState } from "../page/canvas-document.ts";
 import { currentCanvas } from "../page/canvas-session.ts";
 import { GenerationControls } from "./generation-controls.tsx";
+import { mentionReferences } from "./mention-references.ts";
 import { PromptBox } from "./prompt-box.tsx";
 import { PromptEditorDialog } from "./prompt-editor-dialog.tsx";
 import { generationModeOf, isEditing, promptOf, promptPatch } from "./prompt-text.ts";
@@ -23,11 +25,13 @@ import { RunButton } from "./run-button.tsx";
 import { usePickedNodes } from "./use-inputs.ts";
 import { useIsRunning } from "./use-running.ts";
 
-function useMentionReferences(nodeId: string) {
+function useMentionReferences(node: CanvasNode, mode: GenerationMode, config: AiConfig) {
+  const { document } = useCanvas();
   const { language } = useTranslation();
-  const nodes = usePickedNodes((state) => referenceNodesOf(nodeId, state.nodes, state.connections));
-  // biome-ignore lint/correctness/useExhaustiveDependencies: labels are numbered words of the language.
-  return useMemo(() => toActiveComposerReferences(nodes), [nodes, language]);
+  const read = ({ nodes, connections }: CanvasState) => mentionReferences({ node, mode, config, nodes, connections });
+  const nodes = usePickedNodes((state) => read(state).flatMap(({ nodeId }) => document.node(nodeId) ?? []));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the nodes tell when to read anew; labels are words.
+  return useMemo(() => read(document.getState()), [nodes, mode, config, language]);
 }
 
 function placeholderOf(node: CanvasNode): MessageKey {
@@ -46,12 +50,12 @@ export function PromptPanel({ node }: { node: CanvasNode }) {
   const [prompt, setPrompt] = useState(() => promptOf(node.metadata));
   const [isEditorOpen, setEditorOpen] = useState(false);
   const general = useLocalAiConfig();
-  const references = useMentionReferences(node.id);
   const assetCandidates = useLibraryAssetCandidates();
   const isRunning = useIsRunning(node.id);
 
   const mode = generationModeOf(node.type);
   const config = useMemo(() => resolveNodeSettingsConfig(general, node, mode), [general, node, mode]);
+  const references = useMentionReferences(node, mode, config);
   const workflow = mode === "video" ? resolveAutodlWorkflow(config) : undefined;
   const isPromptUsed = !workflow || Boolean(workflow.prompt);
   const canGenerate = !isPromptUsed || prompt.trim() !== "";

@@ -1,0 +1,62 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { setUiLanguage } from "../../app/i18n/runtime.ts";
+import type { ImageItem, NodeMetadata } from "../../types/canvas.ts";
+import { resolveNodeSettingsConfig } from "../generation/node-config.ts";
+import { composeNodeRequest } from "../generation/node-request.ts";
+import { TestCanvas } from "../generation/test-canvas.ts";
+import { createCanvasNode } from "../model/node-factory.ts";
+import { mentionReferences } from "./mention-references.ts";
+
+beforeEach(() => {
+  vi.stubGlobal("localStorage", { setItem() {}, getItem: () => null });
+  setUiLanguage("en-US");
+});
+afterEach(() => {
+  setUiLanguage("zh-CN");
+  vi.unstubAllGlobals();
+});
+
+const node = (id: string, type: string, metadata: NodeMetadata) => ({
+  ...createCanvasNode(type, { x: 0, y: 0 }, metadata),
+  id,
+  title: id,
+});
+const item = (id: string): ImageItem => ({
+  id,
+  status: "success",
+  content: `blob:${id}`,
+  naturalWidth: 1,
+  naturalHeight: 1,
+  bytes: 1,
+  mimeType: "image/png",
+});
+const STACK = { content: "blob:1", images: [item("1"), item("2")] };
+
+test.each([
+  ["one that takes the picture shown", undefined, ["stack Image 1", "new Image 2", "note Text 1"]],
+  ["one that takes every picture of a stack", "f::fal-ai/flux-2-pro", ["stack Image 1", "new Image 3", "note Text 1"]],
+])("a mention is numbered as the picture goes out, to %s", (_, model, expected) => {
+  const target = node("target", "image", { model });
+  const sources = [node("stack", "image", STACK), node("new", "image", { content: "blob:3" })];
+  const nodes = [...sources, node("note", "text", { content: "words" }), target];
+  const connections = nodes.slice(0, 3).map(({ id }) => ({ id, fromNodeId: id, toNodeId: "target" }));
+  const config = resolveNodeSettingsConfig(new TestCanvas().config, target, "image");
+  const source = { node: target, mode: "image", config, nodes, connections } as const;
+  const references = mentionReferences(source);
+  expect(references.map(({ nodeId, label }) => `${nodeId} ${label}`)).toEqual(expected);
+
+  const sent = composeNodeRequest({ ...source, nodeId: "target", prompt: "", resolveAsset: () => undefined });
+  const place = sent.referenceImages.findIndex(({ id }) => id === "new");
+  expect(references[1]?.label).toBe(`Image ${place + 1}`);
+});
+
+test("a picture that is changed comes before what is connected to it", () => {
+  const target = node("target", "image", { content: "blob:own" });
+  const nodes = [node("other", "image", { content: "blob:1" }), target];
+  const connections = [{ id: "c", fromNodeId: "other", toNodeId: "target" }];
+  const config = resolveNodeSettingsConfig(new TestCanvas().config, target, "image");
+  const labels = mentionReferences({ node: target, mode: "image", config, nodes, connections }).map(
+    ({ nodeId, label }) => `${nodeId} ${label}`,
+  );
+  expect(labels).toEqual(["target Image 1", "other Image 2"]);
+});
