@@ -126,7 +126,9 @@ test("a double click on the canvas makes a film node there, with the keyboard to
   });
   await expect.element(page.getByRole("menu")).toBeVisible();
   expect(page.getByRole("menuitem", { name: "File" }).query()).toBeNull();
-  await userEvent.keyboard("Vid{Enter}");
+  await userEvent.keyboard("V");
+  await expect.element(page.getByRole("menuitem", { name: "Video" })).toHaveFocus();
+  await userEvent.keyboard("{Enter}");
   const film = state().nodes.at(-1);
   expect(film).toMatchObject({ type: "video", position: { x: 390, y: 382 }, width: 420, height: 236 });
   expect([[...state().selectedNodeIds], state().dialogNodeId]).toEqual([[film?.id], film?.id]);
