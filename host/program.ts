@@ -1,6 +1,12 @@
 import { startHost } from "./main.ts";
-import { followProxySettings } from "./network.ts";
 import { createChromiumShell } from "./shell/chromium.ts";
 
-followProxySettings(process.env);
-await startHost(await createChromiumShell(), process);
+// One failed request or listener must not close the window that the user works in.
+process.on("uncaughtException", (error) => console.error("[host] unexpected:", error));
+
+try {
+  await startHost(await createChromiumShell(), process);
+} catch (error) {
+  console.error("[host] start failed:", error);
+  process.exit(1);
+}

@@ -44,7 +44,7 @@ function readPackages(file) {
 function install() {
   console.log("Installing packages …");
   const npm = (task) =>
-    spawnSync("npm", [task, "--no-audit", "--no-fund"], {
+    spawnSync("npm", [task, "--no-audit", "--no-fund", "--loglevel=error"], {
       stdio: "inherit",
       cwd: root,
       shell: process.platform === "win32",

@@ -16,6 +16,7 @@ import { createLookMemory } from "./look.ts";
 import { wrapPageScripts } from "./page-scripts.ts";
 import { startPageServer } from "./page-server.ts";
 import { applyPermissionRule } from "./permissions.ts";
+import { followProxySettings } from "./proxy.ts";
 import { createSecretBox } from "./secrets.ts";
 import { openExternal, registerScheme, userDataFolder } from "./system.ts";
 import type { Shell } from "./types.ts";
@@ -34,6 +35,7 @@ export async function createChromiumShell(): Promise<Shell> {
   const executable = findBrowser();
   if (!executable) throw new Error("No browser of the Chromium family was found");
 
+  followProxySettings(process.env);
   await mkdir(userDataDir, { recursive: true, mode: 0o700 });
   const lock = await takeInstanceLock(userDataDir, argv);
   const channels = createChannelRegistry();
@@ -100,8 +102,7 @@ export async function createChromiumShell(): Promise<Shell> {
     onOpenUrl: () => {},
     onActivate: () => {},
     registerScheme(scheme) {
-      const start = [process.execPath, ...process.execArgv, process.argv[1] ?? ""];
-      registerScheme(scheme, start, home).catch((error) => {
+      registerScheme(scheme, [process.execPath, fileURLToPath(import.meta.url)], home).catch((error) => {
         console.error(`[shell] links of "${scheme}" will not start the program:`, error.message);
       });
     },
