@@ -1,6 +1,9 @@
+import type { ProviderOptions } from "../lib/models/fal/provider-options.ts";
 import type { AssetRef } from "./media.ts";
 import type { NodeRemoteTaskSummary, RemoteMediaTaskStatus } from "./remote-task.ts";
 import type { ScriptRecord } from "./script.ts";
+
+export type { ProviderOptions };
 
 /** The node types that are always there; any other type comes from the node-type registry. */
 export const CanvasNodeType = {
@@ -56,13 +59,6 @@ export interface TextItem {
   status: "loading" | "success" | "error";
   content: string;
   errorDetails?: string;
-}
-
-/** Values of a model's own extra parameters, with the version and profile that they were chosen for. */
-export interface ProviderOptions {
-  version: number;
-  profileId: string;
-  values: Record<string, unknown>;
 }
 
 /**

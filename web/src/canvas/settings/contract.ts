@@ -13,6 +13,7 @@ export interface SettingsPillProps {
   placement: "topLeft" | "topRight";
   /** What changes in the node's own settings; a key without a value takes the general one again. */
   onChange: (patch: NodeMetadata) => void;
+  onOpenChange?: (open: boolean) => void;
   className?: string;
 }
 

@@ -63,6 +63,12 @@ function edgesOf(quality: ImageQuality | undefined, longSide: number, shortSide:
   return { long, short: roundToStep((long * shortSide) / longSide) };
 }
 
+/** How large a picture of a ratio becomes with a quality. */
+export function sizeForRatio(quality: ImageQuality | undefined, ratio: { width: number; height: number }) {
+  const { long, short } = edgesOf(quality, Math.max(ratio.width, ratio.height), Math.min(ratio.width, ratio.height));
+  return ratio.width >= ratio.height ? { width: long, height: short } : { width: short, height: long };
+}
+
 /** A size setting as the width and height that are sent, or nothing when the service may choose. */
 export function normalizeImageSize(quality: ImageQuality | undefined, size: string): string | undefined {
   const text = size.trim();
@@ -70,10 +76,7 @@ export function normalizeImageSize(quality: ImageQuality | undefined, size: stri
   let pixels = parsePixelSize(text);
   if (!pixels) {
     if (!text.includes(":")) throw failure("apiErrors.invalidImageSizeFormat");
-    const ratio = parseImageRatio(text);
-    const wide = ratio.width >= ratio.height;
-    const { long, short } = edgesOf(quality, Math.max(ratio.width, ratio.height), Math.min(ratio.width, ratio.height));
-    pixels = wide ? { width: long, height: short } : { width: short, height: long };
+    pixels = sizeForRatio(quality, parseImageRatio(text));
   }
   assertImageDimensions(pixels.width, pixels.height);
   return `${pixels.width}x${pixels.height}`;

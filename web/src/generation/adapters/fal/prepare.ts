@@ -1,4 +1,4 @@
-import type { FalCommonSetting, FalField } from "../../../lib/models/fal/profile.ts";
+import type { FalCommonSetting, FalField, FalProfile } from "../../../lib/models/fal/profile.ts";
 import { getFalProfile } from "../../../lib/models/fal/profiles.ts";
 import { readProviderParams } from "../../../lib/models/fal/provider-options.ts";
 import type { AiConfig } from "../../../types/ai-config.ts";
@@ -21,7 +21,7 @@ const SWITCHES: Record<string, boolean> = { true: true, false: false };
 const switchValue = (text: string): string | boolean => SWITCHES[text] ?? text;
 
 /** Stands for a picture that lies in the page's own storage, until the rest is known to be right. */
-const NOT_READ_YET = "https://reference.invalid/image.png";
+export const NOT_READ_YET = "https://reference.invalid/image.png";
 
 export interface FalGenerationRequest {
   prompt: string;
@@ -38,6 +38,16 @@ function commonParams(config: AiConfig, fields: readonly FalField[]): Generation
   });
   return Object.fromEntries(entries);
 }
+
+/** What an endpoint is told of a node's settings; the advanced ones are those that the node keeps for its model. */
+export const falRequestParams = (
+  profile: FalProfile,
+  config: AiConfig,
+  providerOptions: unknown,
+): GenerationParams => ({
+  providerParams: readProviderParams(providerOptions, config.model),
+  ...commonParams(config, profile.fields),
+});
 
 async function readable<T>(work: Promise<T>, signal?: AbortSignal): Promise<T> {
   try {
@@ -66,10 +76,7 @@ export async function prepareFalRequest(
   if (!profile) throw new Error("fal_model_unsupported");
 
   const { prompt, referenceImages = [], referenceAudios = [], referenceVideos = [] } = request;
-  const params = {
-    providerParams: readProviderParams(providerOptions, config.model),
-    ...commonParams(config, profile.fields),
-  };
+  const params = falRequestParams(profile, config, providerOptions);
   const unread = referenceImages.map(({ storageKey, dataUrl, url }) => {
     const source = dataUrl || url || "";
     return storageKey || source.startsWith("blob:") ? NOT_READ_YET : source;

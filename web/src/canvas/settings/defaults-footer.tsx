@@ -1,0 +1,60 @@
+import { useTranslation } from "../../app/i18n/runtime.ts";
+import { Button } from "../../app/ui/button.tsx";
+import { notify } from "../../app/ui/notify.tsx";
+import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
+import type { AiConfig } from "../../types/ai-config.ts";
+import type { GenerationMode } from "../../types/canvas.ts";
+import type { PanelProps } from "./panel-parts.tsx";
+import { clearOverridesPatch, nodeOverridesAny } from "./settings-keys.ts";
+
+export interface DefaultsFooterProps extends Omit<PanelProps, "config"> {
+  mode: GenerationMode;
+  summary: string;
+  /** What the panel shows, as the user's general settings keep it. */
+  shown: Partial<AiConfig>;
+  /** The general settings in the same words. */
+  general: Partial<AiConfig>;
+}
+
+/** Lets the shown settings hold for every node that has none of its own, or gives up a node's own ones. */
+export function DefaultsFooter({ mode, summary, shown, general, metadata, onChange }: DefaultsFooterProps) {
+  const { t } = useTranslation();
+  const updateConfig = useAiConfigStore((state) => state.updateConfig);
+  const keys = Object.keys(shown) as (keyof AiConfig)[];
+  const differs = (Object.keys(general) as (keyof AiConfig)[]).some((key) => shown[key] !== general[key]);
+
+  const setDefault = () => {
+    for (const key of keys) updateConfig(key, shown[key] as AiConfig[typeof key]);
+    const type = t(`settingsPanels.model.capabilities.${mode}`);
+    notify("success", t("settingsPanels.common.setDefaultToast", { type, summary }));
+  };
+  const reset = () => {
+    onChange(clearOverridesPatch(mode));
+    notify("success", t("settingsPanels.common.resetToast"));
+  };
+  return (
+    <footer className="flex flex-col gap-2 border-(--canvas-border) border-t pt-3">
+      <p className="text-muted-foreground text-xs">{t("settingsPanels.common.defaultSummary", { summary })}</p>
+      <div className="flex justify-between gap-2">
+        <Button
+          variant="ghost"
+          size="sm"
+          title={t("settingsPanels.common.resetParamsTitle")}
+          disabled={!nodeOverridesAny(metadata, mode)}
+          onClick={reset}
+        >
+          {t("settingsPanels.common.resetParams")}
+        </Button>
+        <Button
+          variant="outline"
+          size="sm"
+          title={t("settingsPanels.common.setAsDefaultTitle")}
+          disabled={!differs}
+          onClick={setDefault}
+        >
+          {t("settingsPanels.common.setAsDefault")}
+        </Button>
+      </div>
+    </footer>
+  );
+}

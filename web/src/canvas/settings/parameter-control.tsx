@@ -1,0 +1,92 @@
+import { useState } from "react";
+import { translateKey, useTranslation } from "../../app/i18n/runtime.ts";
+import { Input } from "../../app/ui/input.tsx";
+import { OptionSelect } from "../../app/ui/select.tsx";
+import { Switch } from "../../app/ui/switch.tsx";
+import type { FalField, Json } from "../../lib/models/fal/profile.ts";
+
+export interface ParameterControlProps {
+  field: FalField;
+  value: unknown;
+  /** Without a value the model's own holds again. */
+  onChange: (value: Json | undefined) => void;
+}
+
+const WIDTH = "w-40 shrink-0";
+const textOf = (value: unknown) => (value === undefined || value === null ? "" : String(value));
+
+/** What a parameter of this kind is chosen with. */
+export function ParameterControl({ field, value, onChange }: ParameterControlProps) {
+  const { t } = useTranslation();
+  const label = translateKey(field.labelKey);
+  const placeholder = t("fal.settings.defaultValue");
+  switch (field.kind) {
+    case "enum": {
+      const options = field.options ?? [];
+      return (
+        <OptionSelect
+          label={label}
+          placeholder={placeholder}
+          value={textOf(value)}
+          options={options.map((option) => ({ value: textOf(option), label: textOf(option) }))}
+          // The service takes a number only as a number.
+          onChange={(text) => onChange(options.find((option) => textOf(option) === text) ?? text)}
+          className={WIDTH}
+        />
+      );
+    }
+    case "boolean":
+      return (
+        <span className="flex items-center gap-2">
+          {value !== undefined && typeof value !== "boolean" && (
+            <span className="text-danger text-xs">{textOf(value)}</span>
+          )}
+          <Switch aria-label={label} checked={value === true} onCheckedChange={onChange} />
+        </span>
+      );
+    case "number":
+    case "string":
+      return (
+        <TypedParameter
+          isNumber={field.kind === "number"}
+          label={label}
+          placeholder={placeholder}
+          value={textOf(value)}
+          onChange={onChange}
+        />
+      );
+  }
+}
+
+interface TypedParameterProps extends Pick<ParameterControlProps, "onChange"> {
+  isNumber: boolean;
+  label: string;
+  placeholder: string;
+  value: string;
+}
+
+/** Hands on what was typed once the field is left; an emptied one means the model's own value. */
+function TypedParameter({ isNumber, label, placeholder, value, onChange }: TypedParameterProps) {
+  const [draft, setDraft] = useState<string | null>(null);
+  const commit = () => {
+    setDraft(null);
+    if (draft === null || draft === value) return;
+    if (draft.trim() === "") onChange(undefined);
+    else onChange(isNumber ? Number(draft) : draft);
+  };
+  return (
+    <Input
+      type={isNumber ? "number" : "text"}
+      step="any"
+      aria-label={label}
+      placeholder={placeholder}
+      value={draft ?? value}
+      onChange={(event) => setDraft(event.target.value)}
+      onBlur={commit}
+      onKeyDown={(event) => {
+        if (event.key === "Enter") event.currentTarget.blur();
+      }}
+      className={WIDTH}
+    />
+  );
+}

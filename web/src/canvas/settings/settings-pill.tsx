@@ -1,0 +1,66 @@
+import { SlidersHorizontal } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { useTranslation } from "../../app/i18n/runtime.ts";
+import { AnchoredPopover } from "../../app/ui/anchored-popover.tsx";
+import { Button } from "../../app/ui/button.tsx";
+import { cn } from "../../app/ui/cn.ts";
+import { AudioSettingsPanel } from "./audio-settings-panel.tsx";
+import type { SettingsPillProps } from "./contract.ts";
+import { ImageSettingsPanel } from "./image-settings-panel.tsx";
+import { nodeOverridesAny } from "./settings-keys.ts";
+import { settingsSummary } from "./settings-summary.ts";
+import { TextSettingsPanel } from "./text-settings-panel.tsx";
+import { VideoSettingsPanel } from "./video-settings-panel.tsx";
+
+const PANELS = {
+  image: ImageSettingsPanel,
+  video: VideoSettingsPanel,
+  audio: AudioSettingsPanel,
+  text: TextSettingsPanel,
+};
+
+export function SettingsPill(props: SettingsPillProps) {
+  const { mode, metadata, config, placement, onChange, onOpenChange, className } = props;
+  useTranslation();
+  const anchor = useRef<HTMLButtonElement>(null);
+  const [isOpen, setOpen] = useState(false);
+  const tell = useRef(onOpenChange);
+  tell.current = onOpenChange;
+  // What is open ends with the node, too.
+  useEffect(() => {
+    if (!isOpen) return;
+    tell.current?.(true);
+    return () => tell.current?.(false);
+  }, [isOpen]);
+  const Panel = PANELS[mode];
+  const summary = settingsSummary(mode, config);
+  return (
+    <>
+      <Button
+        ref={anchor}
+        variant="ghost"
+        title={summary}
+        aria-expanded={isOpen}
+        aria-haspopup="dialog"
+        data-overridden={nodeOverridesAny(metadata, mode) || undefined}
+        onClick={() => setOpen(!isOpen)}
+        className={cn("group h-9 min-w-0 max-w-48 shrink px-2.5 text-[13px]", className)}
+      >
+        <span className="relative">
+          <SlidersHorizontal aria-hidden />
+          <span className="absolute -top-0.5 -right-0.5 hidden size-1.5 rounded-full bg-primary group-data-overridden:block" />
+        </span>
+        <span className="truncate">{summary}</span>
+      </Button>
+      <AnchoredPopover
+        open={isOpen}
+        anchorRef={anchor}
+        placement={placement}
+        ariaLabel={`${mode} settings panel`}
+        onOpenChange={setOpen}
+      >
+        <Panel config={config} metadata={metadata} onChange={onChange} />
+      </AnchoredPopover>
+    </>
+  );
+}

@@ -1,0 +1,53 @@
+import { useTranslation } from "../../app/i18n/runtime.ts";
+import { NumericChoiceGrid } from "../../app/ui/numeric-choice-grid.tsx";
+import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
+import { clampGenerationCount } from "../generation/node-config.ts";
+import { DefaultsFooter } from "./defaults-footer.tsx";
+import { levelLabel } from "./level-label.ts";
+import { Choices, type PanelProps, PanelSection, wholeWithin } from "./panel-parts.tsx";
+
+const MOST = 15;
+const EFFORTS = ["auto", "low", "medium", "high", "xhigh"];
+
+/** The settings of texts. */
+export function TextSettingsPanel({ config, metadata, onChange }: PanelProps) {
+  const { t } = useTranslation();
+  const general = useAiConfigStore((state) => state.config);
+  const effort = config.reasoningEffort || "auto";
+  const count = clampGenerationCount(config.textCount);
+  const summary = `${levelLabel(effort)} · ${t("settingsPanels.text.count")} ${count}`;
+  return (
+    <div className="flex flex-col gap-4">
+      <PanelSection title={t("settingsPanels.text.reasoning")}>
+        <Choices
+          choices={EFFORTS.map((value) => ({ value, label: levelLabel(value) }))}
+          value={effort}
+          onChange={(reasoningEffort) => onChange({ reasoningEffort })}
+          className="grid-cols-5"
+        />
+      </PanelSection>
+      <PanelSection title={t("settingsPanels.text.count")}>
+        <NumericChoiceGrid
+          values={[1, 2, 3, 4]}
+          value={count}
+          format={String}
+          min={1}
+          max={MOST}
+          parse={wholeWithin(1, MOST)}
+          onChange={(textCount) => textCount !== count && onChange({ textCount })}
+        />
+      </PanelSection>
+      <DefaultsFooter
+        mode="text"
+        summary={summary}
+        shown={{ reasoningEffort: effort, canvasTextCount: String(count) }}
+        general={{
+          reasoningEffort: general.reasoningEffort || "auto",
+          canvasTextCount: String(clampGenerationCount(general.canvasTextCount)),
+        }}
+        metadata={metadata}
+        onChange={onChange}
+      />
+    </div>
+  );
+}
