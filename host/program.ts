@@ -1,9 +1,11 @@
 import { startHost } from "./main.ts";
+import { followProxySettings } from "./network.ts";
 import { createChromiumShell } from "./shell/chromium.ts";
 
 // One failed request or listener must not close the window that the user works in.
 process.on("uncaughtException", (error) => console.error("[host] unexpected:", error));
 
+followProxySettings(process.env);
 try {
   await startHost(await createChromiumShell(), process);
 } catch (error) {

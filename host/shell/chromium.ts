@@ -16,7 +16,6 @@ import { createLookMemory } from "./look.ts";
 import { wrapPageScripts } from "./page-scripts.ts";
 import { startPageServer } from "./page-server.ts";
 import { applyPermissionRule } from "./permissions.ts";
-import { followProxySettings } from "./proxy.ts";
 import { createSecretBox } from "./secrets.ts";
 import { openExternal, registerScheme, userDataFolder } from "./system.ts";
 import type { Shell } from "./types.ts";
@@ -35,7 +34,6 @@ export async function createChromiumShell(): Promise<Shell> {
   const executable = findBrowser();
   if (!executable) throw new Error("No browser of the Chromium family was found");
 
-  followProxySettings(process.env);
   await mkdir(userDataDir, { recursive: true, mode: 0o700 });
   const lock = await takeInstanceLock(userDataDir, argv);
   const channels = createChannelRegistry();
