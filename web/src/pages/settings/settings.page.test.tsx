@@ -1,5 +1,5 @@
 import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
 import { setUiLanguage } from "../../app/i18n/runtime.ts";
@@ -14,6 +14,8 @@ import { SettingsDialog } from "./settings-dialog.tsx";
 const config = () => useAiConfigStore.getState().config;
 const button = (name: string) => page.getByRole("button", { name, exact: true });
 
+// The dialog loads its content when it first opens, which takes long where every module is a file of its own.
+beforeAll(() => import("./settings-body.tsx"), 30_000);
 beforeEach(async () => {
   setUiLanguage("en-US");
   await page.viewport(1200, 800);
@@ -59,22 +61,7 @@ test("a provider is added with its address and key, and its models are chosen fr
   ]);
   await page.getByLabelText("gpt-image-2").click();
   await page.getByLabelText("gpt-5.5").click();
-
-  // A service that has no such list takes nothing away.
-  await button("Cancel").last().click();
-  await page.getByLabelText("API endpoint").fill(`${user.url}/nothing`);
-  await button("Select models").click();
-  await page.getByPlaceholder("Enter a model name").fill("my-model");
-  await userEvent.keyboard("{Enter}");
-  await button("Fetch model list").click();
-  await expect
-    .element(page.getByText("The endpoint was not found (404). Check the Base URL and selected model."))
-    .toBeVisible();
-  await expect.element(page.getByLabelText("my-model")).toBeChecked();
-  await page.getByPlaceholder("Enter a model name").fill("gpt-image-2");
-  await userEvent.keyboard("{Enter}");
   await button("Confirm").click();
-
   await expect.element(page.getByText("Image models 1")).toBeVisible();
   await expect.element(page.getByText("Text models 1")).toBeVisible();
   expect(config().channels[1]?.models).toEqual([]);
@@ -83,10 +70,29 @@ test("a provider is added with its address and key, and its models are chosen fr
     name: "Provider 2",
     apiKey: "settings-1",
     models: [
+      { name: "gpt-5.5", capability: "text" },
       { name: "gpt-image-2", capability: "image" },
-      { name: "my-model", capability: "text" },
     ],
   });
+});
+
+test("a service without a list of models takes nothing away", async () => {
+  const { url } = standInUser("");
+  const channel = { id: "a", apiKey: "settings-2", baseUrl: `${url}/nothing`, models: ["first"] };
+  useAiConfigStore.setState({ config: normalizeAiConfig({ channels: [channel] }) });
+  await openSettings();
+  await button("Edit").click();
+  await button("Select models").click();
+  await page.getByPlaceholder("Enter a model name").fill("my-model");
+  await userEvent.keyboard("{Enter}");
+  await button("Fetch model list").click();
+  await expect
+    .element(page.getByText("The endpoint was not found (404). Check the Base URL and selected model."))
+    .toBeVisible();
+  await expect.element(page.getByLabelText("my-model")).toBeChecked();
+  await button("Confirm").click();
+  await button("Save").click();
+  expect(config().channels[0]?.models.map(({ name }) => name)).toEqual(["first", "my-model"]);
 });
 
 test("without fal's catalogue the built-in endpoints are offered", async () => {
