@@ -4,21 +4,10 @@ import { translateKey, useTranslation } from "../../app/i18n/runtime.ts";
 import { cn } from "../../app/ui/cn.ts";
 import { FOCUS_RING } from "../../app/ui/focus.ts";
 import { InlineNotice } from "../../app/ui/inline-notice.tsx";
-import { formatGenerationError } from "../../generation/tasks/errors.ts";
 import type { FalField, FalProfile, Json } from "../../lib/models/fal/profile.ts";
 import type { PanelProps } from "./panel-parts.tsx";
 import { ParameterControl } from "./parameter-control.tsx";
-import { checkParameters, parameterPatch, shownParameters } from "./parameter-values.ts";
-
-/** The words for what fails, or nothing. */
-function failureOf(work: () => void): string | undefined {
-  try {
-    work();
-    return undefined;
-  } catch (error) {
-    return formatGenerationError(error);
-  }
-}
+import { checkParameters, failureOf, parameterPatch, shownParameters } from "./parameter-values.ts";
 
 /** The settings of a model that describes its own parameters. */
 export function ParameterForm({ profile, config, metadata, onChange }: PanelProps & { profile: FalProfile }) {

@@ -1,10 +1,12 @@
 import { buildFalInput } from "../../generation/adapters/fal/input.ts";
 import { falRequestParams, NOT_READ_YET, toFalFieldValue } from "../../generation/adapters/fal/prepare.ts";
+import { formatGenerationError } from "../../generation/tasks/errors.ts";
 import type { FalField, FalProfile, Json } from "../../lib/models/fal/profile.ts";
 import { buildFalProviderOptions, readProviderParams } from "../../lib/models/fal/provider-options.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { NodeMetadata } from "../../types/canvas.ts";
 import { FAL_COMMON_FIELD_KEYS, FAL_COMMON_METADATA_KEYS, falDefaultValueText } from "../generation/fal-config.ts";
+import type { GenerationRequestContext } from "../generation/reference-input.ts";
 
 export interface ParameterSource {
   profile: FalProfile;
@@ -33,10 +35,31 @@ export function shownParameters({ profile, config, options }: ParameterSource): 
   );
 }
 
+/** Fails when the endpoint would refuse the request; the pictures themselves are looked at when they are sent. */
+export function checkRequest({ profile, config, options }: ParameterSource, context: GenerationRequestContext): void {
+  buildFalInput(profile, {
+    prompt: context.prompt || "Preview",
+    images: context.referenceImages.map(() => NOT_READ_YET),
+    audios: context.referenceAudios.map(({ url }) => url),
+    videos: context.referenceVideos.map(({ url }) => url),
+    params: falRequestParams(profile, config, options),
+  });
+}
+
 /** Fails when the endpoint would refuse the settings, whatever the prompt and the pictures are. */
 export function checkParameters({ profile, config, options }: ParameterSource): void {
   const images = profile.media.filter(({ required }) => required).map(() => NOT_READ_YET);
   buildFalInput(profile, { prompt: "Preview", images, params: falRequestParams(profile, config, options) });
+}
+
+/** The user's words for what fails, or nothing. */
+export function failureOf(work: () => void): string | undefined {
+  try {
+    work();
+    return undefined;
+  } catch (error) {
+    return formatGenerationError(error);
+  }
 }
 
 /** What a node keeps of a changed field: settings that other models know too as text, the others for this model. */
