@@ -90,10 +90,8 @@ test("a project gets its folder before the first file, and later files go where 
   expect(image).toMatchObject({ width: 1, height: 1, mimeType: "image/gif", assetRef: { backend: "project-file" } });
   expect(await contentOf(film.url)).toBe("film");
   expect(host.writes.map(({ workspacePath }) => workspacePath)).toEqual(["/film", "/film"]);
-  expect(host.writes.map(({ name }) => name).sort()).toEqual([
-    expect.stringMatching(/^asset-[\w-]{8}\.gif$/),
-    expect.stringMatching(/^asset-[\w-]{8}\.xfilm$/),
-  ]);
+  const names = host.writes.map(({ name }) => name.replace(/^asset-[\w-]{8}\./, "asset."));
+  expect(names.sort()).toEqual(["asset.gif", "asset.xfilm"]);
   expect(host.writes[0]?.source).toEqual({ type: "generated", canvasId: "c", nodeId: "n" });
 
   useProjectStore.getState().setProjectWorkspacePath("p", "/moved");
