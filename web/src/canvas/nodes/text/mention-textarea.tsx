@@ -68,12 +68,19 @@ export function MentionTextarea({
   const isHighlighted = labels.length > 0 && !hasSelection;
 
   const readSelection = () => setHasSelection(ref.current?.selectionStart !== ref.current?.selectionEnd);
+  // Together with the new text: the next key must not find the caret where it was.
+  const caretToSet = useRef<number | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the caret belongs to the text that is there now.
+  useLayoutEffect(() => {
+    const caret = caretToSet.current;
+    if (caret === null) return;
+    caretToSet.current = null;
+    ref.current?.focus();
+    ref.current?.setSelectionRange(caret, caret);
+  }, [value]);
   const apply = ({ value: text, caret }: TextEdit) => {
+    caretToSet.current = caret;
     onChange(text);
-    requestAnimationFrame(() => {
-      ref.current?.focus();
-      ref.current?.setSelectionRange(caret, caret);
-    });
   };
   const choose = ({ label }: ComposerReference) => {
     if (!query) return;
