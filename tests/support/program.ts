@@ -132,14 +132,14 @@ export class Program {
     if (running.browser?.isConnected()) return running.browser;
     for (let tries = 0; tries < 400; tries += 1) {
       try {
-        const browser = await chromium.connectOverCDP(`http://127.0.0.1:${running.port}`);
+        const browser = await chromium.connectOverCDP(`http://127.0.0.1:${running.port}`, { timeout: 10_000 });
         // The program answers the browser's questions itself; without a listener the test's client would.
         for (const context of browser.contexts()) context.on("dialog", () => {});
         running.browser = browser;
         return browser;
       } catch {
         if (running.process.exitCode !== null) break;
-        await pause(25);
+        await pause(100);
       }
     }
     throw new Error(`The program opened no window\n${this.output}`);
