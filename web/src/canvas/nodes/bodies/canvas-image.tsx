@@ -17,6 +17,19 @@ export type Medium = Pick<
 export const useMediumUrl = ({ assetRef, storageKey, content }: Medium) =>
   useAssetUrl(assetRef ?? (storageKey ? { backend: "indexeddb", storageKey } : undefined), content);
 
+/** The same, and whether what lies there can be shown at all. */
+export function useShownMedium(medium: Medium) {
+  const { url, status } = useMediumUrl(medium);
+  const [broken, setBroken] = useState<string | null>(null);
+  const isBroken = Boolean(url) && broken === url;
+  return {
+    // While the reference is being read, the address can be one that ended with an earlier page.
+    url: isBroken ? "" : url,
+    isMissing: status === "missing" || (isBroken && status === "ready"),
+    onError: () => setBroken(url),
+  };
+}
+
 export function MissingFile() {
   const { t } = useTranslation();
   return (
@@ -61,12 +74,10 @@ interface CanvasImageProps {
 }
 
 export function CanvasImage({ medium, title, edge, isStretched = false }: CanvasImageProps) {
-  const { url, status } = useMediumUrl(medium);
-  const [broken, setBroken] = useState<string | null>(null);
+  const { url, isMissing, onError } = useShownMedium(medium);
   const shown = useSizedUrl(url, medium, edge);
-  // While the reference is being read, the address can be one that ended with an earlier page.
-  if (status === "missing" || (broken === url && status === "ready")) return <MissingFile />;
-  if (broken === url || !shown) return null;
+  if (isMissing) return <MissingFile />;
+  if (!shown) return null;
   return (
     <img
       src={shown}
@@ -75,7 +86,7 @@ export function CanvasImage({ medium, title, edge, isStretched = false }: Canvas
       draggable={false}
       decoding="async"
       className={cn("size-full", isStretched ? "object-fill" : "object-contain")}
-      onError={() => setBroken(url)}
+      onError={onError}
     />
   );
 }

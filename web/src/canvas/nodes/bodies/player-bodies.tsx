@@ -1,14 +1,14 @@
 import { AudioLines, Video } from "lucide-react";
 import { useTranslation } from "../../../app/i18n/runtime.ts";
 import type { CanvasNode } from "../../../types/canvas.ts";
-import { MissingFile, useMediumUrl } from "./canvas-image.tsx";
+import { MissingFile, useShownMedium } from "./canvas-image.tsx";
 import { Face } from "./face.tsx";
 
 export function VideoBody({ node }: { node: CanvasNode }) {
   const { t } = useTranslation();
-  const { url, status } = useMediumUrl(node.metadata);
+  const { url, isMissing, onError } = useShownMedium(node.metadata);
   if (!node.metadata.content) return <Face icon={Video}>{t("canvas.node.emptyVideo")}</Face>;
-  if (status === "missing") return <MissingFile />;
+  if (isMissing) return <MissingFile />;
   return (
     // biome-ignore lint/a11y/useMediaCaption: films made here have no captions.
     <video
@@ -16,6 +16,7 @@ export function VideoBody({ node }: { node: CanvasNode }) {
       controls
       playsInline
       preload="metadata"
+      onError={onError}
       aria-label={node.title}
       data-canvas-media
       data-canvas-video={node.id}
@@ -26,9 +27,9 @@ export function VideoBody({ node }: { node: CanvasNode }) {
 
 export function AudioBody({ node }: { node: CanvasNode }) {
   const { t } = useTranslation();
-  const { url, status } = useMediumUrl(node.metadata);
+  const { url, isMissing, onError } = useShownMedium(node.metadata);
   if (!node.metadata.content) return <Face icon={AudioLines}>{t("canvas.node.emptyAudio")}</Face>;
-  if (status === "missing") return <MissingFile />;
+  if (isMissing) return <MissingFile />;
   return (
     <div className="flex size-full flex-col justify-center gap-2.5 p-4">
       <p className="flex items-center gap-2 text-(--node-placeholder) text-xs">
@@ -40,6 +41,7 @@ export function AudioBody({ node }: { node: CanvasNode }) {
         src={url || undefined}
         controls
         preload="metadata"
+        onError={onError}
         aria-label={node.title}
         data-canvas-media
         className="h-10 w-full"
