@@ -1,33 +1,47 @@
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { getModelName } from "../../generation/config/model-refs.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
-import type { CanvasNode, GenerationMode } from "../../types/canvas.ts";
+import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
 import { ModelPicker } from "../models/model-picker.tsx";
 import { useCanvas } from "../page/canvas-context.ts";
+import type { SettingsPillProps } from "../settings/contract.ts";
+import { modelChangePatch } from "../settings/model-change.ts";
+import { SettingsPill } from "../settings/settings-pill.tsx";
 import { changeSettings } from "./change-settings.ts";
 
-export interface GenerationControlsProps {
+export interface GenerationControlsProps extends Pick<SettingsPillProps, "placement"> {
   node: CanvasNode;
   mode: GenerationMode;
   /** The settings that hold for the node. */
   config: AiConfig;
-  /** Where the settings open. */
-  placement: "topLeft" | "topRight";
 }
 
 /** The model and the settings that a node generates with. */
-export function GenerationControls({ node, mode, config }: GenerationControlsProps) {
+export function GenerationControls({ node, mode, config, placement }: GenerationControlsProps) {
   const { document } = useCanvas();
   const openSettings = useAiConfigStore((state) => state.openConfigDialog);
+  const change = (patch: NodeMetadata) => changeSettings(document, node.id, patch);
+  const { metadata } = node;
   return (
-    <ModelPicker
-      config={config}
-      capability={mode}
-      value={config.model}
-      currentLabel={getModelName(config.model)}
-      onChange={(model) => changeSettings(document, node.id, { model })}
-      onMissingConfig={() => openSettings(true)}
-      className="h-9 max-w-48"
-    />
+    <>
+      <ModelPicker
+        config={config}
+        capability={mode}
+        value={config.model}
+        currentLabel={getModelName(config.model)}
+        onChange={(model) => change(modelChangePatch({ mode, config, metadata, model }))}
+        onMissingConfig={() => openSettings(true)}
+        className="h-9 max-w-48"
+      />
+      <SettingsPill
+        mode={mode}
+        metadata={metadata}
+        config={config}
+        placement={placement}
+        onChange={change}
+        // The node's toolbar makes room for what opens there.
+        onOpenChange={(imageSettingsOpen) => document.set({ imageSettingsOpen })}
+      />
+    </>
   );
 }

@@ -4,8 +4,10 @@ import type { ImageItem, NodeMetadata } from "../../types/canvas.ts";
 import { resolveNodeSettingsConfig } from "../generation/node-config.ts";
 import { composeNodeRequest } from "../generation/node-request.ts";
 import { TestCanvas } from "../generation/test-canvas.ts";
+import type { ComposerReference } from "../graph/references.ts";
 import { createCanvasNode } from "../model/node-factory.ts";
 import { mentionReferences } from "./mention-references.ts";
+import { relabelMentions } from "./relabel-mentions.ts";
 
 beforeEach(() => {
   vi.stubGlobal("localStorage", { setItem() {}, getItem: () => null });
@@ -20,6 +22,11 @@ const node = (id: string, type: string, metadata: NodeMetadata) => ({
   ...createCanvasNode(type, { x: 0, y: 0 }, metadata),
   id,
   title: id,
+});
+const reference = (id: string, label: string): ComposerReference => ({
+  ...{ id, nodeId: id, label, title: id },
+  kind: "image",
+  active: true,
 });
 const item = (id: string): ImageItem => ({
   id,
@@ -59,4 +66,11 @@ test("a picture that is changed comes before what is connected to it", () => {
     ({ nodeId, label }) => `${nodeId} ${label}`,
   );
   expect(labels).toEqual(["target Image 1", "other Image 2"]);
+});
+
+test("a mention keeps its picture when others come or go, and goes with its own", () => {
+  const name = (...ids: string[]) => ids.map((id, index) => reference(id, `Image ${index + 1}`));
+  const prompt = "Image 1, Image 2 and Image 3";
+  expect(relabelMentions(prompt, name("a", "b", "c"), name("own", "a", "b", "c"))).toBe("Image 2, Image 3 and Image 4");
+  expect(relabelMentions(prompt, name("a", "b", "c"), name("a", "c"))).toBe("Image 1,  and Image 2");
 });

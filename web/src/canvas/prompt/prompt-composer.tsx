@@ -4,12 +4,12 @@ import { useTranslation } from "../../app/i18n/runtime.ts";
 import { IconButton } from "../../app/ui/icon-button.tsx";
 import { useLocalAiConfig } from "../../generation/config/ai-config-store.ts";
 import { useLibraryAssetCandidates } from "../../generation/library/use-library-references.ts";
-import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
-import { isFalMediaConfig } from "../generation/fal-config.ts";
 import { resolveNodeSettingsConfig } from "../generation/node-config.ts";
+import { needsStrictReferences } from "../generation/node-request.ts";
 import { changeMetadata } from "../page/actions/change-node.ts";
 import { useCanvas } from "../page/canvas-context.ts";
+import { RequestPreview } from "../settings/request-preview.tsx";
 import { ComposedPromptBox } from "./prompt-box.tsx";
 import { PANEL } from "./prompt-panel.tsx";
 import { promptOf } from "./prompt-text.ts";
@@ -23,8 +23,7 @@ export function PromptComposer({ node }: { node: CanvasNode }) {
   const general = useLocalAiConfig();
   const mode = node.metadata.generationMode ?? "image";
   const config = useMemo(() => resolveNodeSettingsConfig(general, node, mode), [general, node, mode]);
-  const isStrict = isFalMediaConfig(config) || (mode === "video" && resolveAutodlWorkflow(config) !== undefined);
-  const inputs = useUpstreamInputs(node.id, { strictReferences: isStrict });
+  const inputs = useUpstreamInputs(node.id, { strictReferences: needsStrictReferences(config, mode) });
   const assetCandidates = useLibraryAssetCandidates();
   return (
     <section data-canvas-no-zoom className={PANEL}>
@@ -49,6 +48,7 @@ export function PromptComposer({ node }: { node: CanvasNode }) {
         placeholder={t("canvas.composer.placeholder")}
         className="max-h-72 min-h-28 leading-6"
       />
+      <RequestPreview node={node} mode={mode} config={config} prompt={promptOf(node.metadata)} />
     </section>
   );
 }

@@ -10,19 +10,20 @@ import type { AiConfig } from "../../types/ai-config.ts";
 import type { CanvasNode, GenerationMode } from "../../types/canvas.ts";
 import { resolveNodeSettingsConfig } from "../generation/node-config.ts";
 import { useNodeFeature } from "../nodes/features.ts";
-import { changeMetadata } from "../page/actions/change-node.ts";
 import { askToStopGeneration } from "../page/actions/stop-generation.ts";
 import { useCanvas } from "../page/canvas-context.ts";
 import type { CanvasState } from "../page/canvas-document.ts";
 import { currentCanvas } from "../page/canvas-session.ts";
+import { RequestPreview } from "../settings/request-preview.tsx";
 import { GenerationControls } from "./generation-controls.tsx";
 import { mentionReferences } from "./mention-references.ts";
 import { PromptBox } from "./prompt-box.tsx";
 import { PromptEditorDialog } from "./prompt-editor-dialog.tsx";
-import { generationModeOf, isEditing, promptOf, promptPatch } from "./prompt-text.ts";
+import { generationModeOf, isEditing } from "./prompt-text.ts";
 import { ReferencesStrip } from "./references-strip.tsx";
 import { RunButton } from "./run-button.tsx";
 import { usePickedNodes } from "./use-inputs.ts";
+import { usePromptText } from "./use-prompt-text.ts";
 import { useIsRunning } from "./use-running.ts";
 
 function useMentionReferences(node: CanvasNode, mode: GenerationMode, config: AiConfig) {
@@ -47,7 +48,6 @@ export function PromptPanel({ node }: { node: CanvasNode }) {
   const { t } = useTranslation();
   const canvas = useCanvas();
   const generate = useNodeFeature("generate");
-  const [prompt, setPrompt] = useState(() => promptOf(node.metadata));
   const [isEditorOpen, setEditorOpen] = useState(false);
   const general = useLocalAiConfig();
   const assetCandidates = useLibraryAssetCandidates();
@@ -56,6 +56,7 @@ export function PromptPanel({ node }: { node: CanvasNode }) {
   const mode = generationModeOf(node.type);
   const config = useMemo(() => resolveNodeSettingsConfig(general, node, mode), [general, node, mode]);
   const references = useMentionReferences(node, mode, config);
+  const [prompt, writePrompt] = usePromptText(node, references);
   const workflow = mode === "video" ? resolveAutodlWorkflow(config) : undefined;
   const isPromptUsed = !workflow || Boolean(workflow.prompt);
   const canGenerate = !isPromptUsed || prompt.trim() !== "";
@@ -69,11 +70,7 @@ export function PromptPanel({ node }: { node: CanvasNode }) {
     references,
     assetCandidates,
     placeholder: t(placeholderOf(node)),
-    onChange(text: string) {
-      setPrompt(text);
-      const current = canvas.document.node(node.id);
-      if (current) changeMetadata(canvas.document, node.id, promptPatch(current, text));
-    },
+    onChange: writePrompt,
   };
 
   return (
@@ -87,6 +84,7 @@ export function PromptPanel({ node }: { node: CanvasNode }) {
       <ReferencesStrip nodeId={node.id} />
       {!isPromptUsed && <p className="text-(--canvas-muted) text-xs">{t("autodlGeneration.promptUnused")}</p>}
       <PromptBox {...box} onSubmit={run} className="h-40 pr-8 leading-6" />
+      <RequestPreview node={node} mode={mode} config={config} prompt={prompt} />
       <div className="flex items-center gap-2">
         <GenerationControls node={node} mode={mode} config={config} placement="topLeft" />
         <span className="flex-1" />
