@@ -1,3 +1,5 @@
+import { SERVICE_SETTINGS, type ServiceSetting } from "./services.ts";
+
 /**
  * The product's own addresses and keys. Each is a setting of the environment, empty by default; what needs an
  * empty one is hidden. The host writes them into the page's runtime-config.js.
@@ -18,11 +20,11 @@ export const RUNTIME_SETTINGS = [
   "ANALYTICS_BAIDU_ID",
 ] as const;
 export type RuntimeSetting = (typeof RUNTIME_SETTINGS)[number];
-export type RuntimeConfig = Partial<Record<RuntimeSetting, string>>;
+export type RuntimeConfig = Partial<Record<RuntimeSetting | ServiceSetting, string>>;
 
 /** The host's side: the settings that an environment holds. */
 export function readRuntimeConfig(environment: Record<string, string | undefined>): RuntimeConfig {
-  const entries = RUNTIME_SETTINGS.map((name) => [name, environment[name]?.trim()] as const);
+  const entries = [...RUNTIME_SETTINGS, ...SERVICE_SETTINGS].map((name) => [name, environment[name]?.trim()] as const);
   return Object.fromEntries(entries.filter(([, value]) => value));
 }
 

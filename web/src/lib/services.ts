@@ -16,6 +16,10 @@ const PUBLISHED = {
 } as const;
 export type ServiceName = keyof typeof PUBLISHED;
 
+/** A run against stand-ins names theirs as settings of the environment: "SERVICE_fal". */
+export type ServiceSetting = `SERVICE_${ServiceName}`;
+export const SERVICE_SETTINGS = Object.keys(PUBLISHED).map((name) => `SERVICE_${name}` as ServiceSetting);
+
 const FURTHER_HOSTS: Partial<Record<ServiceName, readonly string[]>> = {
   fal: ["fal.run"],
   "minimax-cn": ["api.minimax.chat"],
@@ -25,10 +29,10 @@ const FURTHER_HOSTS: Partial<Record<ServiceName, readonly string[]>> = {
   autodl: ["autodl.art"],
 };
 
-/** The origin of a service. A run against stand-ins names theirs in the runtime configuration: "SERVICE_fal". */
+/** The origin of a service, or of its stand-in when the runtime configuration names one. */
 export function serviceOrigin(name: ServiceName): string {
   const { __RUNTIME_CONFIG__: runtime } = globalThis as { __RUNTIME_CONFIG__?: Record<string, unknown> };
-  const given = runtime?.[`SERVICE_${name}`];
+  const given = runtime?.[`SERVICE_${name}` satisfies ServiceSetting];
   return typeof given === "string" && given !== "" ? given : PUBLISHED[name];
 }
 
