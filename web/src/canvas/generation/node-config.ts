@@ -3,6 +3,7 @@ import { resolveCapabilityModel } from "../../generation/config/model-config.ts"
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
 import { falCommonConfigFromMetadata } from "./fal-config.ts";
+import { workflowConfigFromMetadata } from "./workflow-settings.ts";
 
 const MOST = 15;
 /** How many results a generation makes: a whole number from 1 to 15, whatever was stored. */
@@ -47,7 +48,11 @@ export function resolveNodeSettingsConfig(
     count: String(metadata.count || general || DEFAULT_AI_CONFIG.count),
     textCount: String(metadata.textCount || clampGenerationCount(config.canvasTextCount)),
   };
-  return { ...resolved, ...falCommonConfigFromMetadata(resolved, metadata) };
+  return {
+    ...resolved,
+    ...(mode === "video" && workflowConfigFromMetadata(resolved, metadata)),
+    ...falCommonConfigFromMetadata(resolved, metadata),
+  };
 }
 
 /** What a node generates with. Its panels show its settings, this is what goes out. */

@@ -4,6 +4,7 @@ import { planGroupBatch, startGroupBatch } from "../generation/group-batch.ts";
 import { retryNodeGeneration } from "../generation/retry-node.ts";
 import { provideNodeFeatures } from "../nodes/features.ts";
 import { GenerationPanel } from "../prompt/generation-panel.tsx";
+import { newNodeSettings } from "../settings/model-change.ts";
 
 /** What other parts of the program bring to the nodes of a canvas. */
 provideNodeFeatures({
@@ -11,6 +12,7 @@ provideNodeFeatures({
   retry: (host, nodeId, itemId) => retryNodeGeneration(host, nodeId, itemId),
   planGroupBatch,
   startGroupBatch,
+  newNodeSettings,
   Panel: GenerationPanel,
   ConfigBody: ConfigNodePanel,
 });

@@ -13,7 +13,7 @@ import {
 } from "../../generation/config/audio-options.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import { DefaultsFooter } from "./defaults-footer.tsx";
-import { Choices, type PanelProps, PanelSection } from "./panel-parts.tsx";
+import { Choices, COUNT_GRID, type PanelProps, PanelSection } from "./panel-parts.tsx";
 import { audioSummary } from "./settings-summary.ts";
 
 const SPEEDS = ["0.75", "1", "1.25", "1.5"];
@@ -50,6 +50,7 @@ export function AudioSettingsPanel({ config, metadata, onChange }: PanelProps) {
           min={0.25}
           max={4}
           parse={normalizeAudioSpeed}
+          gridClassName={COUNT_GRID}
           onChange={(audioSpeed) => audioSpeed !== shown.audioSpeed && onChange({ audioSpeed })}
         />
       </PanelSection>

@@ -21,7 +21,15 @@ import {
   resolveImageSize,
 } from "./image-options.ts";
 import { levelLabel } from "./level-label.ts";
-import { Choices, DimensionFields, type PanelProps, PanelSection, ShapeChoice, wholeWithin } from "./panel-parts.tsx";
+import {
+  Choices,
+  COUNT_GRID,
+  DimensionFields,
+  type PanelProps,
+  PanelSection,
+  ShapeChoice,
+  wholeWithin,
+} from "./panel-parts.tsx";
 import { ParameterForm } from "./parameter-form.tsx";
 import { imageSummary } from "./settings-summary.ts";
 
@@ -81,6 +89,7 @@ export function ImageSettingsPanel(props: ImageSettingsPanelProps) {
             min={1}
             max={most}
             parse={wholeWithin(1, most)}
+            gridClassName={COUNT_GRID}
             onChange={(next) => next !== count && onChange({ count: next })}
           />
         )}

@@ -11,8 +11,8 @@ import {
   falDefaultValueText,
   getFalProfileForConfig,
 } from "../generation/fal-config.ts";
+import { fitWorkflowSettings } from "../generation/workflow-settings.ts";
 import type { ModelChange } from "./contract.ts";
-import { workflowAllowsSeconds } from "./video-options.ts";
 
 /** The settings of an endpoint that other models know too: those that it takes, and its own values for the rest. */
 function endpointSettings(profile: FalProfile, wanted: (field: FalField) => string | undefined): NodeMetadata {
@@ -26,13 +26,9 @@ function endpointSettings(profile: FalProfile, wanted: (field: FalField) => stri
   return Object.fromEntries(settings);
 }
 
-function workflowSettings({ resolution, duration }: AutodlWorkflow, { vquality, videoSeconds }: AiConfig) {
-  const kept = resolution.options.includes(vquality) ? vquality : resolution.default;
-  if (!duration) return { vquality: kept };
-  return {
-    vquality: kept,
-    seconds: workflowAllowsSeconds(duration, videoSeconds) ? videoSeconds : String(duration.default),
-  };
+function workflowSettings(workflow: AutodlWorkflow, config: AiConfig): NodeMetadata {
+  const { vquality, videoSeconds } = fitWorkflowSettings(workflow, config);
+  return { vquality, ...(workflow.duration && { seconds: videoSeconds }) };
 }
 
 /** Takes away what only the model before understood: no other service knows its names for shapes and qualities. */

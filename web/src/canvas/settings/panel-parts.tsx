@@ -38,7 +38,7 @@ export const Choices = ({
   onChange: (value: string) => void;
   className?: string;
 }) => (
-  <div className={cn("grid grid-cols-4 gap-2", className)}>
+  <div className={cn("grid grid-cols-[repeat(4,auto)] gap-2", className)}>
     {choices.map(({ value: choice, label, detail }) => (
       <OptionPill
         key={choice}
@@ -129,6 +129,9 @@ export function DimensionFields({
     </div>
   );
 }
+
+/** Four numbers, and one of the user's own that has room for its word. */
+export const COUNT_GRID = "grid-cols-[repeat(4,1fr)_auto]";
 
 /** The whole number that was typed, within bounds. */
 export const wholeWithin =

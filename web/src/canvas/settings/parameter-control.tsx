@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { translateKey, useTranslation } from "../../app/i18n/runtime.ts";
+import { cn } from "../../app/ui/cn.ts";
 import { Input } from "../../app/ui/input.tsx";
 import { OptionSelect } from "../../app/ui/select.tsx";
 import { Switch } from "../../app/ui/switch.tsx";
@@ -23,15 +24,19 @@ export function ParameterControl({ field, value, onChange }: ParameterControlPro
   switch (field.kind) {
     case "enum": {
       const options = field.options ?? [];
+      const shown = textOf(value);
+      const known = options.map((option) => ({ value: textOf(option), label: textOf(option), disabled: false }));
+      // A value that this model doesn't have shows what has to be changed.
+      const isForeign = shown !== "" && !known.some((option) => option.value === shown);
       return (
         <OptionSelect
           label={label}
           placeholder={placeholder}
-          value={textOf(value)}
-          options={options.map((option) => ({ value: textOf(option), label: textOf(option) }))}
+          value={shown}
+          options={isForeign ? [...known, { value: shown, label: shown, disabled: true }] : known}
           // The service takes a number only as a number.
           onChange={(text) => onChange(options.find((option) => textOf(option) === text) ?? text)}
-          className={WIDTH}
+          className={cn(WIDTH, isForeign && "text-danger")}
         />
       );
     }

@@ -4,7 +4,7 @@ import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { clampGenerationCount } from "../generation/node-config.ts";
 import { DefaultsFooter } from "./defaults-footer.tsx";
 import { levelLabel } from "./level-label.ts";
-import { Choices, type PanelProps, PanelSection, wholeWithin } from "./panel-parts.tsx";
+import { Choices, COUNT_GRID, type PanelProps, PanelSection, wholeWithin } from "./panel-parts.tsx";
 
 const MOST = 15;
 const EFFORTS = ["auto", "low", "medium", "high", "xhigh"];
@@ -23,7 +23,7 @@ export function TextSettingsPanel({ config, metadata, onChange }: PanelProps) {
           choices={EFFORTS.map((value) => ({ value, label: levelLabel(value) }))}
           value={effort}
           onChange={(reasoningEffort) => onChange({ reasoningEffort })}
-          className="grid-cols-5"
+          className="grid-cols-[repeat(5,auto)]"
         />
       </PanelSection>
       <PanelSection title={t("settingsPanels.text.count")}>
@@ -34,6 +34,7 @@ export function TextSettingsPanel({ config, metadata, onChange }: PanelProps) {
           min={1}
           max={MOST}
           parse={wholeWithin(1, MOST)}
+          gridClassName={COUNT_GRID}
           onChange={(textCount) => textCount !== count && onChange({ textCount })}
         />
       </PanelSection>

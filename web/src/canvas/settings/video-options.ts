@@ -3,6 +3,7 @@ import { parsePixelSize } from "../../generation/protocols/image-sizes.ts";
 import { videoResolutionName, videoSizeFromRatio } from "../../generation/protocols/video-settings.ts";
 import type { AutodlWorkflow } from "../../lib/models/autodl/workflows.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
+import { workflowAllowsSeconds } from "../generation/workflow-settings.ts";
 
 export const VIDEO_QUALITIES = ["720", "480"];
 export const VIDEO_SECONDS = [6, 10, 12, 16, 20];
@@ -33,12 +34,6 @@ export function videoSizeLabel(size: string): string {
 export const videoQualityLabel = (quality: string): string => `${normalizeVideoQuality(quality)}p`;
 export const videoSecondsLabel = (seconds: string): string =>
   seconds === "-1" ? translate("settingsPanels.video.smart") : `${seconds || 6}s`;
-
-type Duration = NonNullable<AutodlWorkflow["duration"]>;
-export function workflowAllowsSeconds({ min, max, integer }: Duration, text: string): boolean {
-  const seconds = text.trim() ? Number(text) : Number.NaN;
-  return seconds >= min && seconds <= max && (!integer || Number.isInteger(seconds));
-}
 
 /** What a workflow would refuse in the settings of a film, in the user's words. */
 export function checkWorkflowSettings(

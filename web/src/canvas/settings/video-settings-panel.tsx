@@ -71,6 +71,7 @@ function PlainPanel({ config, metadata, onChange }: PanelProps) {
           choices={VIDEO_QUALITIES.map((value) => ({ value, label: videoQualityLabel(value) }))}
           value={normalizeVideoQuality(shown.vquality)}
           onChange={(vquality) => onChange({ vquality })}
+          className="grid-cols-4"
         />
       </PanelSection>
       <PanelSection title={t("settingsPanels.video.seconds")}>
