@@ -1,6 +1,7 @@
 import type { CanvasHost } from "../generation/canvas-host.ts";
 import { registerStorageReferences } from "../media/storage-references.ts";
 import { useProjectStore } from "../store/project-store.ts";
+import { showFarPictures } from "../surface/far-pictures.ts";
 import { type CanvasContent, contentOf } from "./canvas-document.ts";
 import { createCanvasHost } from "./canvas-host.ts";
 import { keepCanvas } from "./keep-canvas.ts";
@@ -40,6 +41,7 @@ export function openSession(projectId: string, canvasId: string): CanvasSession 
   canvas.document.settle(({ nodes }) => ({ nodes: markInterruptedGenerations(nodes, canvas.aborts.isRunning) }));
   const media = renewMedia(canvas);
   const release = registerStorageReferences(`open-canvas:${canvasId}`, canvas.history.snapshots);
+  const hidePictures = showFarPictures(canvas.document, canvas.camera, canvas.frames, media.isRead);
   const unwatch = watchWorkspace(projectId, useProjectStore);
   let isOpen = true;
   const session: CanvasSession = {
@@ -51,6 +53,7 @@ export function openSession(projectId: string, canvasId: string): CanvasSession 
       media.stop();
       release();
       unwatch();
+      hidePictures();
       keeping.stop();
       canvas.dispose();
       isOpen = false;

@@ -33,12 +33,15 @@ const isInline = ({ type, metadata }: CanvasNode) =>
 export interface MediaRenewal {
   /** Resolves when the media of these nodes have an address that works. */
   ready(nodeIds: Iterable<string>): Promise<void>;
+  /** Whether the node's media were renewed, and so can be shown at no cost. */
+  isRead(nodeId: string): boolean;
   stop(): void;
 }
 
 /** Renews the addresses of what comes near the view first, and of the rest when something uses it. */
 export function renewMedia({ document, frames }: OpenCanvas): MediaRenewal {
   const asked = new Map<string, Promise<void>>();
+  const read = new Set<string>();
   let stopped = false;
 
   const put = (before: CanvasNode, metadata: NodeMetadata, transient: boolean) => {
@@ -76,6 +79,7 @@ export function renewMedia({ document, frames }: OpenCanvas): MediaRenewal {
       const node = document.node(id);
       const running = asked.get(id) ?? (node ? renew(node) : Promise.resolve());
       asked.set(id, running);
+      void running.then(() => read.add(id));
       return running;
     });
     await Promise.all(all);
@@ -96,6 +100,7 @@ export function renewMedia({ document, frames }: OpenCanvas): MediaRenewal {
   look();
   return {
     ready,
+    isRead: (id) => read.has(id),
     stop() {
       stopped = true;
       for (const stop of end) stop();

@@ -54,6 +54,7 @@ export function createFarLayer(document: CanvasDocument, dress: (id: string, ele
 
   return {
     element: (id: string) => elements.get(id),
+    entries: () => elements.entries(),
     add,
     drop,
     refresh(id: string) {

@@ -37,6 +37,8 @@ export interface FrameLayer {
   /** Takes over the element of a whole frame. */
   attach(id: string, element: HTMLElement): () => void;
   element(id: string): HTMLElement | undefined;
+  /** The elements of the simple faces. */
+  simple(): Iterable<[id: string, element: HTMLElement]>;
   /** Shows the nodes that far from their place, until the drag ends. */
   shift(shift: Shift | null): void;
   shifted(): Shift | null;
@@ -221,6 +223,7 @@ export function createFrameLayer(document: CanvasDocument, camera: Camera): Fram
       };
     },
     element: elementOf,
+    simple: simple.entries,
     shift(value) {
       const touched = value?.ids ?? shift?.ids ?? [];
       shift = value;
