@@ -1,4 +1,4 @@
-import { afterEach, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
 import { setUiLanguage } from "../../app/i18n/runtime.ts";
@@ -9,6 +9,7 @@ import { CanvasContext } from "../page/canvas-context.ts";
 import { createCanvasDocument } from "../page/canvas-document.ts";
 import { type OpenCanvas, openCanvas } from "../page/open-canvas.ts";
 import { CanvasSurface } from "../surface/canvas-surface.tsx";
+import { nodeFeatures, provideNodeFeatures } from "./features.ts";
 import { NodeControls } from "./node-controls.tsx";
 import { NodeFrame } from "./node-frame.tsx";
 import "../../app/styles.css";
@@ -47,10 +48,13 @@ const state = () => canvas.document.getState();
 const frame = (id: string) => page.elementLocator(document.querySelector(`[data-node-id="${id}"]`) as HTMLElement);
 const metadata = (id: string) => canvas.document.node(id)?.metadata;
 
+const { retry, Panel } = nodeFeatures();
 beforeAll(() => {
   setUiLanguage("en-US");
   registerBuiltinNodeTypes();
+  provideNodeFeatures({ retry: undefined, Panel: undefined });
 });
+afterAll(() => provideNodeFeatures({ retry, Panel }));
 afterEach(() => canvas.dispose());
 
 test("text is edited in its node, and a mention writes the label of a connected node", async () => {
