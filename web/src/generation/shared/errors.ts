@@ -1,6 +1,9 @@
-import { type AxiosError, isAxiosError, isCancel } from "axios";
+import type { AxiosError } from "axios";
 import { translate } from "../../app/i18n/runtime.ts";
 import { parseJson, record } from "./json.ts";
+
+/** The client marks its errors. Asked like this, it needn't be loaded before the first request. */
+const isAxiosError = (error: unknown): error is AxiosError => record(error).isAxiosError === true;
 
 interface ErrorFacts {
   code?: string;
@@ -83,7 +86,7 @@ const CANCELED = "ERR_CANCELED";
 /** True for every way in which a stopped request tells it. */
 export function isAbort(error: unknown): boolean {
   const { name, code } = record(error);
-  return isCancel(error) || name === "AbortError" || code === CANCELED;
+  return name === "AbortError" || code === CANCELED;
 }
 
 type HttpText = (error: AxiosError, fallback: string) => string;

@@ -1,7 +1,6 @@
 import { useEffect } from "react";
 import { useProjectStore } from "../../canvas/store/project-store.ts";
 import { messageOf } from "./errors.ts";
-import { followRemoteTasks } from "./remote-tasks.ts";
 import { useRemoteTaskStore } from "./task-store.ts";
 
 const LOAD_RETRY_MS = 15_000;
@@ -39,11 +38,26 @@ function useTaskRecords(): boolean {
   return isLoaded;
 }
 
+/** The services with all their rules load when the page has something to follow, not before it shows. */
+function followTasks(): () => void {
+  let isOver = false;
+  let stop = () => {};
+  import("./remote-tasks.ts")
+    .then(({ followRemoteTasks }) => {
+      if (!isOver) stop = followRemoteTasks();
+    })
+    .catch((error: unknown) => console.error(`[remote-media-task] tasks are not followed: ${messageOf(error)}`));
+  return () => {
+    isOver = true;
+    stop();
+  };
+}
+
 /** Rendered once, at the root of the page. */
 export function RemoteTaskLifecycle(): null {
   const hasProjects = useProjectStore((state) => state.hydrated && state.hydrationStatus === "success");
   const hasRecords = useTaskRecords();
   useActiveCount();
-  useEffect(() => (hasProjects && hasRecords ? followRemoteTasks() : undefined), [hasProjects, hasRecords]);
+  useEffect(() => (hasProjects && hasRecords ? followTasks() : undefined), [hasProjects, hasRecords]);
   return null;
 }
