@@ -31,6 +31,8 @@ const browserClock: Clock = {
   },
 };
 
+const prefersStillness = () => globalThis.matchMedia?.("(prefers-reduced-motion: reduce)").matches ?? false;
+
 /** Where the user looks. Reading is synchronous; listeners hear of changes once a frame at most. */
 export interface Camera {
   get(): Viewport;
@@ -45,7 +47,7 @@ export interface Camera {
   centre(): Point;
   /** The visible part of the world, widened by a margin of world pixels. */
   visible(margin?: number): Rect;
-  /** Moves there in 450 ms; any other move ends it. */
+  /** Moves there in 450 ms, or at once for those who want no motion; any other move ends it. */
   flyTo(target: Viewport, duration?: number): void;
   /** Shows the box whole, never enlarged. */
   viewOf(box: Rect): Viewport;
@@ -101,7 +103,7 @@ export function createCamera(initial: Viewport = { x: 0, y: 0, k: 1 }, clock: Cl
     }),
     flyTo(target, duration = FOCUS_MS) {
       land();
-      if (duration <= 0) {
+      if (duration <= 0 || prefersStillness()) {
         move(target);
         return;
       }
