@@ -47,7 +47,7 @@ function ImageCard({ node, item }: { node: CanvasNode; item: ImageItem }) {
   return (
     <>
       <CanvasImage medium={item} title={node.title} edge={Math.max(node.width, node.height)} />
-      <div className="absolute inset-x-2 top-2 z-10 flex flex-wrap gap-1">
+      <div className="absolute inset-x-2 top-2 z-10 flex flex-wrap gap-1 [&>button]:px-1.5">
         <NodeButton icon={Download} onClick={() => void downloadItem(node, item.id)}>
           {t("common.download")}
         </NodeButton>

@@ -42,6 +42,7 @@ function opensPanel(type: string): boolean {
 export function addNode({ document, camera }: OpenCanvas, type: string, at: Point = camera.centre()): CanvasNode {
   const node = newNode(type, at);
   document.edit(({ nodes }) => ({ nodes: [...nodes, node] }));
+  document.set({ freshNodeId: node.id });
   selectOnly(document, [node.id], opensPanel(type) ? node.id : null);
   return node;
 }
@@ -57,6 +58,7 @@ export function addConnectedNode({ document }: OpenCanvas, type: string, at: Poi
     return;
   }
   document.edit({ nodes: added, connections: [...connections, { id: randomId(), ...direction }] });
+  document.set({ freshNodeId: node.id });
   selectOnly(document, [node.id], type === "text" || type === "audio" ? null : node.id);
   closeConnectionMenu(document);
 }
