@@ -14,6 +14,12 @@ const SURFACE =
 const ITEM =
   "relative flex cursor-default select-none items-center gap-1.5 rounded-xl px-2.5 py-1.5 outline-none focus:bg-accent data-disabled:pointer-events-none data-disabled:opacity-50 data-[inset=true]:pl-7 [&_svg:not([class*=size-])]:size-4 [&_svg]:shrink-0";
 
+/** A command that was chosen may have moved the focus on, into a text field for one: there it stays. */
+function keepMovedFocus(event: Event) {
+  const { activeElement, body } = document;
+  if (activeElement !== body && !activeElement?.closest("[role=menu]")) event.preventDefault();
+}
+
 export function DropdownMenuContent({
   className,
   align = "start",
@@ -28,6 +34,7 @@ export function DropdownMenuContent({
         data-canvas-no-zoom
         align={align}
         sideOffset={sideOffset}
+        onCloseAutoFocus={keepMovedFocus}
         className={cn(
           "max-h-(--radix-dropdown-menu-content-available-height) w-(--radix-dropdown-menu-trigger-width) origin-(--radix-dropdown-menu-content-transform-origin)",
           SURFACE,

@@ -52,6 +52,8 @@ export interface CanvasInteraction {
   toolbarNodeId: string | null;
   /** The node whose panel is open. */
   dialogNodeId: string | null;
+  /** The node that was just added: its panel begins with the caret in it. */
+  freshNodeId: string | null;
   connecting: ConnectionHandle | null;
   connectionTargetId: string | null;
   /** Where a connection being drawn ends while it has no target. */
@@ -115,6 +117,7 @@ const INTERACTION: CanvasInteraction = {
   hoveredNodeId: null,
   toolbarNodeId: null,
   dialogNodeId: null,
+  freshNodeId: null,
   connecting: null,
   connectionTargetId: null,
   pointerWorld: { x: 0, y: 0 },

@@ -173,7 +173,7 @@ export function createEditable(box: HTMLElement, options: () => EditableOptions)
       edited("insertChip");
     },
     focus() {
-      box.focus();
+      box.focus({ preventScroll: true });
       placeCaret(box, current.length, markerOf);
     },
     dispose: () => listening.abort(),
