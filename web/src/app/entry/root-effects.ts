@@ -1,6 +1,8 @@
 import { useEffect } from "react";
+import { useProjectStore } from "../../canvas/store/project-store.ts";
 import { useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
 import { directImport } from "./direct-import.tsx";
+import { showSaveNotices } from "./save-notices.ts";
 
 /** What belongs to the page as a whole and to no screen. */
 export function useRootEffects() {
@@ -12,4 +14,5 @@ export function useRootEffects() {
       .catch(() => undefined);
     void directImport.ask();
   }, []);
+  useEffect(() => showSaveNotices(useProjectStore), []);
 }

@@ -11,7 +11,13 @@ import {
   transactCanvasNodes,
 } from "./node-transactions.ts";
 import { changeCanvas, changeProject, findCanvas } from "./project-changes.ts";
-import { formatEnvelope, type HydrationStatus, type ProjectDisk, ProjectKeeper } from "./project-keeper.ts";
+import {
+  formatEnvelope,
+  type HydrationStatus,
+  type ProjectDisk,
+  ProjectKeeper,
+  type SaveProblem,
+} from "./project-keeper.ts";
 import {
   createCanvasRecord,
   createProjectRecord,
@@ -24,6 +30,7 @@ import {
 import type { StopContext } from "./run-context.ts";
 import { CANVAS_STORE_KEY } from "./storage-keys.ts";
 import { isStoredProject, normalizeLegacyProjects, readForeignProject } from "./stored-projects.ts";
+import { takeWritingTurn } from "./writing-turn.ts";
 
 export type CanvasPatch = Partial<
   Pick<
@@ -54,6 +61,8 @@ export interface ProjectState {
   /** True once the stored projects were read, well or not. */
   hydrated: boolean;
   hydrationStatus: HydrationStatus;
+  /** Set as long as the latest changes can't be kept; they are tried again by themselves. */
+  saveProblem: SaveProblem | null;
   /** Newest first. The only part of the state that is kept. */
   projects: Project[];
   /** Rises when the agent changes a canvas that isn't open. */
@@ -141,6 +150,7 @@ export function createProjectStore(disk: ProjectDisk) {
     return {
       hydrated: false,
       hydrationStatus: "pending",
+      saveProblem: null,
       projects: [],
       agentOpsRevisions: {},
       pendingPrompt: null,
@@ -302,6 +312,7 @@ export function createProjectStore(disk: ProjectDisk) {
       get: () => useStore.getState().projects,
       set: (projects) => useStore.setState({ projects }),
       setStatus: (hydrationStatus) => useStore.setState({ hydrated: hydrationStatus !== "pending", hydrationStatus }),
+      setSaveProblem: (saveProblem) => useStore.setState({ saveProblem }),
     },
     disk,
   );
@@ -314,8 +325,10 @@ export function createProjectStore(disk: ProjectDisk) {
 const writeInWorker = workerWriter(
   () => new Worker(new URL("./main-text-worker.ts", import.meta.url), { type: "module", name: "canvas-store" }),
 );
+const turn = takeWritingTurn();
 const page = createProjectStore({
   texts: appState,
+  isTaken: () => !turn.isOurs(),
   // Where workers fail, holding up the page is better than losing its work.
   writeMain: (projects, revision) =>
     writeInWorker(projects, revision).catch(() => appState.set(CANVAS_STORE_KEY, formatEnvelope(projects, revision))),
@@ -326,6 +339,10 @@ export const useProjectStore = page.useStore;
 
 // Without a page there is no database, and nothing to read.
 if (globalThis.indexedDB) {
-  void page.keeper.hydrate();
-  globalThis.addEventListener("beforeunload", () => void page.keeper.beginLastWrite());
+  void turn.settled.then(() => page.keeper.hydrate());
+  globalThis.addEventListener("beforeunload", (event) => {
+    void page.keeper.beginLastWrite();
+    // The browser then asks whether to leave.
+    if (page.keeper.holdsUnwritable()) event.preventDefault();
+  });
 }

@@ -14,5 +14,11 @@ export const projects = {
   iconLabel: "图标",
   colorLabel: "颜色",
   confirm: "创建",
+  saving: {
+    failed: "最近的修改还没有保存，正在重试。请检查磁盘空间，先不要关闭窗口",
+    unreadable: "暂时无法读取项目数据，正在重试。读取成功前，新的修改不会保存",
+    damaged: "部分项目数据已损坏，无法读取。原始数据已另外保留，不会被覆盖",
+    elsewhere: "Lumavane 已在另一个标签页中打开。关闭那个标签页后，这里的修改才会保存",
+  },
   detail: { subtitle: "此项目中的画布" },
 };

@@ -1,0 +1,25 @@
+import { expect, test } from "vitest";
+import { page } from "vitest/browser";
+import { render } from "vitest-browser-react";
+import { createStore } from "zustand/vanilla";
+import type { ProjectState } from "../../canvas/store/project-store.ts";
+import { translate } from "../i18n/runtime.ts";
+import { Notices } from "../ui/notify.tsx";
+import { showSaveNotices } from "./save-notices.ts";
+
+test("a problem with saving is shown as long as it lasts", async () => {
+  await render(<Notices />);
+  const projects = createStore<Pick<ProjectState, "hydrationStatus" | "saveProblem">>(() => ({
+    hydrationStatus: "success",
+    saveProblem: "failed",
+  }));
+  const stop = showSaveNotices(projects);
+  const failed = page.getByText(translate("projects.saving.failed"));
+  await expect.element(failed).toBeVisible();
+  projects.setState({ saveProblem: null });
+  await expect.element(failed).not.toBeInTheDocument();
+  projects.setState({ hydrationStatus: "degraded" });
+  await expect.element(page.getByText(translate("projects.saving.damaged"))).toBeVisible();
+  projects.setState({ hydrationStatus: "success" });
+  stop();
+});

@@ -1,0 +1,40 @@
+import type { ProjectState } from "../../canvas/store/project-store.ts";
+import { type MessageKey, translate } from "../i18n/runtime.ts";
+import { dismissNotice, notify } from "../ui/notify.tsx";
+
+const NOTICE = "project-saving";
+/** What passes by itself within this time needs no words. */
+const PATIENCE_MS = 1000;
+
+type Keeping = Pick<ProjectState, "hydrationStatus" | "saveProblem">;
+
+function problemOf({ hydrationStatus, saveProblem }: Keeping): MessageKey | null {
+  if (saveProblem === "elsewhere") return "projects.saving.elsewhere";
+  if (hydrationStatus === "error") return "projects.saving.unreadable";
+  if (saveProblem === "failed") return "projects.saving.failed";
+  return hydrationStatus === "degraded" ? "projects.saving.damaged" : null;
+}
+
+/** Tells the user as long as projects can't be read or kept. */
+export function showSaveNotices(projects: {
+  getState(): Keeping;
+  subscribe(listener: () => void): () => void;
+}): () => void {
+  let told: MessageKey | null = null;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const tell = () => {
+    const problem = problemOf(projects.getState());
+    if (problem === told) return;
+    told = problem;
+    clearTimeout(timer);
+    if (problem)
+      timer = setTimeout(() => notify("error", translate(problem), { key: NOTICE, duration: 0 }), PATIENCE_MS);
+    else dismissNotice(NOTICE);
+  };
+  tell();
+  const stop = projects.subscribe(tell);
+  return () => {
+    clearTimeout(timer);
+    stop();
+  };
+}
