@@ -18,8 +18,8 @@ export const OWN_INPUT = [
   "[role=listbox]",
   "[data-radix-popper-content-wrapper]",
 ].join();
-/** The height of a player's own controls along its lower edge. */
-const PLAYER_CONTROLS = 56;
+/** The height of a player's own controls along its lower edge, in the world. */
+const PLAYER_CONTROLS = 72;
 
 /**
  * A press that is cancelled leaves the focus where it was: the next Delete would edit a text instead of deleting what
@@ -35,7 +35,9 @@ function takeFocusFrom(target: Element) {
 function isOnPlayerControls(media: Element, clientY: number) {
   const player = media.matches("video,audio") ? media : media.querySelector("video,audio");
   if (!player?.hasAttribute("controls")) return false;
-  return player.tagName === "AUDIO" || clientY > player.getBoundingClientRect().bottom - PLAYER_CONTROLS;
+  const { bottom, height } = player.getBoundingClientRect();
+  const zoom = height / (player.clientHeight || 1);
+  return player.tagName === "AUDIO" || clientY > bottom - PLAYER_CONTROLS * zoom;
 }
 
 interface Press {
