@@ -79,13 +79,9 @@ export async function generateFromNode(
   const plan = planExecution(host, config, { capability: mode, phase: "first", source });
   if (!plan) return;
 
-  if (source && (mode === "image" || mode === "text")) {
-    host.select([nodeId]);
-    host.selectConnection(null);
-    host.openPanel(nodeId);
-  }
   const controller = host.aborts.register(nodeId, nodeId);
-  const run: Run = { host, services, source, config, plan, prompt, controller, onStarted };
+  const selection = host.getSelection().join();
+  const run: Run = { host, services, source, config, plan, prompt, selection, controller, onStarted };
   try {
     const payload = await readRequest(run, nodeId, mode);
     if (payload && !controller.signal.aborted) await RESULTS[mode](run, payload);

@@ -190,7 +190,7 @@ export async function retryNodeGeneration(
   const controller = host.aborts.register(place, nodeId);
   const retry: Retry = {
     ...{ host, services, node, source, mode, config, plan, controller, onStarted, isRecorded },
-    ...{ itemId: item, isWholeNode: itemId === undefined, prompt: "", resultId: nodeId },
+    ...{ itemId: item, isWholeNode: itemId === undefined, prompt: "", selection: "", resultId: nodeId },
   };
   try {
     const payload = await readRequest(retry);

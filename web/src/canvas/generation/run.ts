@@ -30,6 +30,8 @@ export interface Run {
   plan: ExecutionPlan;
   /** The prompt as the user typed it. */
   prompt: string;
+  /** What was selected when the run began. */
+  selection: string;
   controller: AbortController;
   /** The node that the result comes into, once it is on the canvas. */
   resultId?: string;

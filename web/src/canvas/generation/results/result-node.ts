@@ -61,7 +61,16 @@ export function placeResult(run: Run, result: NewResult): string {
   const resultId = putResult(run, result);
   run.resultId = resultId;
   host.aborts.register(resultId, source?.id ?? resultId, undefined, controller);
+  if (source && (result.type === "image" || result.type === "text")) showSource(run, source.id);
   return resultId;
+}
+
+/** Pictures and texts are tried again and again: their source stays at hand, unless the user has gone on elsewhere. */
+function showSource({ host, selection }: Run, sourceId: string): void {
+  if (host.getSelection().join() !== selection) return;
+  host.select([sourceId]);
+  host.selectConnection(null);
+  host.openPanel(sourceId);
 }
 
 function putResult(run: Run, result: NewResult): string {
