@@ -12,7 +12,7 @@ export const Dialog = Primitive.Root;
 export const DialogTrigger = Primitive.Trigger;
 export const DialogClose = Primitive.Close;
 
-export const DIALOG_OVERLAY = "fades fixed inset-0 bg-(--overlay)";
+export const DIALOG_OVERLAY = "fades dims fixed inset-0";
 /** Centred without a transform, so that fixed popovers inside are placed in the window, not in the dialog. */
 export const DIALOG_FRAME =
   "floats fixed inset-0 m-auto grid h-fit max-h-[calc(100%-2rem)] w-[calc(100%-2rem)] gap-4 overflow-y-auto rounded-2xl border border-border bg-popover p-4 text-popover-foreground shadow-modal outline-none sm:max-w-sm";
