@@ -57,14 +57,15 @@ test("nodes, connections and view are there after a kill and after a reload with
     { id: "ab", fromNodeId: "a", toNodeId: "b" },
     { id: "bc", fromNodeId: "b", toNodeId: "c" },
   ];
+  // As text: the type of a canvas is too deep for the one of an argument.
   const change = (patch: CanvasPatch) =>
-    page.evaluate((given) => {
+    page.evaluate((text) => {
       const store = window.projectStore;
       const [project] = store.projects;
       const place = { projectId: project?.id ?? "", canvasId: project?.canvases[0]?.id ?? "" };
       const { projectId, canvasId } = project ? place : store.createProject("Film");
-      store.updateCanvas(projectId, canvasId, given);
-    }, patch);
+      store.updateCanvas(projectId, canvasId, JSON.parse(text));
+    }, JSON.stringify(patch));
   await change({ nodes, connections, viewport: { x: 5, y: 6, k: 0.5 } });
   await pause(2000);
   await browser.kill();
