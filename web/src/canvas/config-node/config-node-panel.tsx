@@ -4,6 +4,7 @@ import { useTranslation } from "../../app/i18n/runtime.ts";
 import { cn } from "../../app/ui/cn.ts";
 import { IconButton } from "../../app/ui/icon-button.tsx";
 import { useLocalAiConfig } from "../../generation/config/ai-config-store.ts";
+import { useLibraryAssetCandidates } from "../../generation/library/use-library-references.ts";
 import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import { countUpstreamInputs, summarizeUpstreamInputs } from "../generation/input-summary.ts";
@@ -14,6 +15,7 @@ import { askToStopGeneration } from "../page/actions/stop-generation.ts";
 import { useCanvas, useNode } from "../page/canvas-context.ts";
 import { currentCanvas } from "../page/canvas-session.ts";
 import { GenerationControls } from "../prompt/generation-controls.tsx";
+import { nameMentions } from "../prompt/mention-names.ts";
 import { promptOf } from "../prompt/prompt-text.ts";
 import { useUpstreamInputs } from "../prompt/use-inputs.ts";
 import { useIsRunning } from "../prompt/use-running.ts";
@@ -36,6 +38,7 @@ function Panel({ node }: { node: CanvasNode }) {
   const generate = useNodeFeature("generate");
   const isRunning = useIsRunning(node.id);
   const inputs = useUpstreamInputs(node.id);
+  const assets = useLibraryAssetCandidates();
   const user = useLocalAiConfig();
 
   const mode = node.metadata.generationMode ?? "image";
@@ -43,7 +46,7 @@ function Panel({ node }: { node: CanvasNode }) {
   const general = useMemo(() => resolveNodeSettingsConfig(user, undefined, mode), [user, mode]);
   const { textPreview, groups } = useMemo(() => summarizeUpstreamInputs(inputs, mode), [inputs, mode]);
   const prompt = promptOf(node.metadata);
-  const shownPrompt = prompt.trim() || textPreview;
+  const shownPrompt = nameMentions(prompt.trim(), inputs, assets) || textPreview;
   const missing = missingForRun({
     mode,
     prompt,
@@ -67,7 +70,7 @@ function Panel({ node }: { node: CanvasNode }) {
           />
         </div>
       </div>
-      <div data-canvas-no-zoom className="flex cursor-default items-center gap-1 rounded-lg bg-(--canvas-hover) pl-2.5">
+      <div data-canvas-no-zoom className="flex cursor-default items-center gap-1 rounded-lg bg-item-hover pl-2.5">
         <span className={cn("flex-1 truncate leading-8", !shownPrompt && "text-(--node-faint)")}>
           {shownPrompt || t("canvas.configNode.noPrompt")}
         </span>

@@ -28,7 +28,7 @@ export function ReferenceSummary({ groups }: Pick<InputSummary, "groups">) {
                 <span
                   key={nodeId}
                   title={title}
-                  className="flex size-[22px] items-center justify-center overflow-hidden rounded-md bg-(--canvas-hover) ring-2 ring-(--node-fill)"
+                  className="flex size-[22px] items-center justify-center overflow-hidden rounded-md bg-item-hover ring-2 ring-(--node-fill)"
                 >
                   {previewUrl ? (
                     <img src={previewUrl} alt="" draggable={false} className="size-full object-cover" />

@@ -2,6 +2,7 @@ import { translate } from "../../app/i18n/runtime.ts";
 import type { AssetCandidate } from "../../generation/library/use-library-references.ts";
 import type { ReferenceInput } from "../generation/reference-input.ts";
 import type { ComposerReference } from "../graph/references.ts";
+import { inputMentionLabel } from "./mention-names.ts";
 import { assetMentionChip, inputPreviewUrl, referenceLabelChip, referenceNodeChip } from "./prompt-chips.ts";
 
 export interface MentionCandidate {
@@ -70,8 +71,7 @@ export const inputCandidates = (
   {
     title: translate("canvas.composer.groupCanvas"),
     candidates: inputs.map((input) => {
-      const index = inputs.filter(({ type }) => type === input.type).indexOf(input) + 1;
-      const name = translate(`canvas.composer.resources.${input.type}`, { index });
+      const name = inputMentionLabel(input, inputs);
       return {
         id: input.nodeId,
         kind: input.type,

@@ -6,7 +6,7 @@ import type { ReferenceInput } from "../generation/reference-input.ts";
 import type { ComposerReference } from "../graph/references.ts";
 
 const CHIP = "mx-0.5 inline-flex items-center align-middle select-all cursor-default";
-const TEXT_CHIP = "h-6 rounded-md border border-(--canvas-border) bg-(--canvas-hover) px-1.5 text-xs";
+const TEXT_CHIP = "h-6 rounded-md border border-(--canvas-border) bg-item-hover px-1.5 text-xs";
 
 const element = (tag: "span" | "img", className: string, text = "") => {
   const made = document.createElement(tag);

@@ -42,7 +42,7 @@ function placeholderOf(node: CanvasNode): MessageKey {
 }
 
 export const PANEL =
-  "relative flex flex-col gap-3 rounded-[20px] border border-(--canvas-border) bg-popover p-3.5 text-(--canvas-text) text-sm shadow-overlay";
+  "relative flex flex-col gap-3 rounded-[20px] border border-(--canvas-border) bg-popover p-3.5 dark:bg-(--node-panel) text-(--canvas-text) text-sm shadow-overlay";
 
 /** The panel below a node: what to make, from what, with which model. */
 export function PromptPanel({ node }: { node: CanvasNode }) {

@@ -41,7 +41,7 @@ function Thumb({ node, onDisconnect }: { node: CanvasNode; onDisconnect: () => v
     <HoverCard.Root openDelay={HOVER_DELAY} closeDelay={HOVER_DELAY}>
       <HoverCard.Trigger asChild>
         <div className="group relative size-12 shrink-0" data-reference-thumb={node.id}>
-          <div className="flex size-full items-center justify-center overflow-hidden rounded-xl border border-(--canvas-border) bg-(--canvas-hover)">
+          <div className="flex size-full items-center justify-center overflow-hidden rounded-xl border border-(--canvas-border) bg-item-hover">
             {url && kind === "image" ? (
               <img src={url} alt={node.title} draggable={false} className="size-full object-cover" />
             ) : url && kind === "video" ? (

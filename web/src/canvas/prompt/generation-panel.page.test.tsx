@@ -1,0 +1,108 @@
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { render } from "vitest-browser-react";
+import { setUiLanguage } from "../../app/i18n/runtime.ts";
+import type { CanvasNode, Connection, NodeMetadata } from "../../types/canvas.ts";
+import { ConfigNodePanel } from "../config-node/config-node-panel.tsx";
+import { registerBuiltinNodeTypes } from "../model/builtin-node-types.ts";
+import { createCanvasNode } from "../model/node-factory.ts";
+import { nodeFeatures, provideNodeFeatures } from "../nodes/features.ts";
+import { CanvasContext } from "../page/canvas-context.ts";
+import { type CanvasSession, openSession } from "../page/canvas-session.ts";
+import { useProjectStore } from "../store/project-store.ts";
+import { GenerationPanel } from "./generation-panel.tsx";
+import "../../app/styles.css";
+
+const PIXEL = "data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///ywAAAAAAQABAAACAUwAOw==";
+const node = (id: string, type: string, metadata: NodeMetadata = {}): CanvasNode => ({
+  ...createCanvasNode(type, { x: 0, y: 0 }, metadata),
+  id,
+  title: id,
+});
+
+const generate = vi.fn(async () => undefined);
+const before = nodeFeatures().generate;
+let session: CanvasSession;
+beforeAll(() => {
+  setUiLanguage("en-US");
+  registerBuiltinNodeTypes();
+  provideNodeFeatures({ generate });
+});
+afterAll(() => provideNodeFeatures({ generate: before }));
+afterEach(() => {
+  session.close();
+  useProjectStore.setState({ projects: [] });
+  generate.mockClear();
+});
+
+async function show(shown: CanvasNode, others: CanvasNode[] = []) {
+  await page.viewport(1000, 900);
+  await expect.poll(() => useProjectStore.getState().hydrated).toBe(true);
+  const place = useProjectStore.getState().createProject("p");
+  const connections: Connection[] = others.map(({ id }) => ({ id, fromNodeId: id, toNodeId: shown.id }));
+  useProjectStore.getState().updateCanvas(place.projectId, place.canvasId, { nodes: [...others, shown], connections });
+  const opened = openSession(place.projectId, place.canvasId);
+  if (!opened) throw new Error("no canvas");
+  session = opened;
+  await render(
+    <CanvasContext value={session.canvas}>
+      {shown.type === "config" && (
+        <div style={{ width: 340, height: 240 }}>
+          <ConfigNodePanel nodeId={shown.id} />
+        </div>
+      )}
+      <GenerationPanel nodeId={shown.id} />
+    </CanvasContext>,
+  );
+}
+const metadata = (id: string) => session.canvas.document.node(id)?.metadata;
+const button = (name: string | RegExp) => page.getByRole("button", { name, exact: typeof name === "string" });
+
+test("a prompt is kept as it is typed, in the panel and the large editor, and goes out with its lines", async () => {
+  await show(node("a", "image"), [node("sun", "image", { content: PIXEL })]);
+  await expect.element(button("Generate")).toBeDisabled();
+  await button("Expand editor").click();
+  await userEvent.keyboard("one{Enter}two @");
+  await page.getByRole("button", { name: "Image 1" }).click();
+  expect(metadata("a")?.prompt).toBe("one\ntwo Image 1 ");
+  await userEvent.keyboard("{Escape}");
+  await expect.element(page.getByRole("textbox")).toHaveTextContent("one two");
+  await button("Generate").click();
+  expect(generate).toHaveBeenCalledWith(session.host, "a", "image", "one\ntwo Image 1");
+});
+
+test("on a picture the panel tells a change and leaves the prompt that made it", async () => {
+  await show(node("a", "image", { content: PIXEL, prompt: "a fox" }));
+  const box = page.getByRole("textbox", { name: "Describe how you want to change this image" });
+  await box.click();
+  await userEvent.keyboard("{Control>}a{/Control}in snow");
+  expect(metadata("a")).toMatchObject({ prompt: "a fox", composerContent: "in snow" });
+
+  const controller = session.canvas.aborts.register("a", "a");
+  await expect.element(button("Stop generation")).toBeVisible();
+  await userEvent.keyboard("{Enter}");
+  expect(generate).not.toHaveBeenCalled();
+  session.canvas.aborts.release("a", controller);
+  await userEvent.keyboard("{Enter}");
+  expect(generate).toHaveBeenCalledWith(session.host, "a", "image", "in snow");
+});
+
+test("taking a reference out takes its mention along; the others keep their pictures", async () => {
+  const pictures = ["sun", "sea"].map((id) => node(id, "image", { content: PIXEL }));
+  await show(node("a", "image", { prompt: "Image 1 over Image 2" }), pictures);
+  await page.getByRole("button", { name: "Disconnect reference" }).first().click();
+  await expect.poll(() => metadata("a")?.prompt).toBe(" over Image 1");
+  await expect.element(page.getByRole("textbox").getByTitle("sea")).toBeVisible();
+});
+
+test("a configuration node says what it misses, and runs with what was composed", async () => {
+  await show(node("c", "config", { generationMode: "text" }), [node("sun", "image", { content: PIXEL })]);
+  await expect.element(button("Generate text")).toBeDisabled();
+  await expect.element(page.getByText("Connect a prompt node to generate")).toBeVisible();
+  await page.getByRole("textbox").click();
+  await userEvent.keyboard("What is on @{Enter}");
+  expect(metadata("c")?.composerContent).toBe("What is on @[node:sun] ");
+  await expect.element(page.getByText("What is on Image 1")).toBeVisible();
+  await button("Generate text").click();
+  expect(generate).toHaveBeenCalledWith(session.host, "c", "text", "What is on @[node:sun] ");
+});
