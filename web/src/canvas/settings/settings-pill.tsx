@@ -21,6 +21,7 @@ const PANELS = {
 
 export function SettingsPill(props: SettingsPillProps) {
   const { mode, metadata, config, placement, onChange, onOpenChange, className } = props;
+  // The summary is in the language of the moment.
   useTranslation();
   const anchor = useRef<HTMLButtonElement>(null);
   const [isOpen, setOpen] = useState(false);
@@ -48,7 +49,7 @@ export function SettingsPill(props: SettingsPillProps) {
       >
         <span className="relative">
           <SlidersHorizontal aria-hidden />
-          <span className="absolute -top-0.5 -right-0.5 hidden size-1.5 rounded-full bg-primary group-data-overridden:block" />
+          <span className="absolute -top-0.5 -right-0.5 hidden size-1.5 rounded-full bg-current group-data-overridden:block" />
         </span>
         <span className="truncate">{summary}</span>
       </Button>

@@ -65,7 +65,7 @@ function Seconds({
       max={max}
       parse={integer ? wholeWithin(min, max) : clamp}
       onChange={(next) => next !== value && onChange(String(next))}
-      gridClassName="grid-cols-4"
+      gridClassName="grid-cols-[repeat(4,auto)]"
     />
   );
 }
