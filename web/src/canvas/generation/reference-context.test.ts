@@ -1,0 +1,31 @@
+import { expect, test } from "vitest";
+import { composeReferenceContext } from "./reference-context.ts";
+import { TestCanvas } from "./test-canvas.ts";
+
+const canvas = new TestCanvas();
+canvas.add("a", "image", { content: "data:a" });
+canvas.add("group", "group");
+canvas.add("b", "image", { content: "data:b", groupId: "group" });
+canvas.add("c", "image", { content: "data:c", groupId: "group" });
+canvas.add("words", "text", { content: "at night" });
+canvas.add("node", "image", { composerContent: "an edit that is being typed" });
+canvas.connect("a>node", "b>node", "group>node", "words>node");
+const cat = { id: "node", name: "cat.png", type: "image/png", dataUrl: "data:cat" };
+
+test.each([
+  ["everything that is connected, each thing once", "run", false, "run\n\nat night", "abc"],
+  ["nodes stay as they are written where nothing was composed", "@[node:a]", false, "@[node:a]\n\nat night", "abc"],
+  ["one asset is one picture", "@[asset:logo]@[asset:logo]", false, "图片4图片4\n\nat night", "abc logo"],
+  ["strictly, all of it too", "run", true, "run\n\nat night", "cat abc"],
+  ["strictly, only what is mentioned", "@[node:group] @[node:c]", true, "图片2、图片3 图片3", "cat bc"],
+])("%s", (_, prompt, strictReferences, text, sent) => {
+  const { nodes, connections } = canvas;
+  const context = composeReferenceContext("node", nodes, connections, prompt, {
+    strictReferences,
+    sourceImages: strictReferences ? [cat] : [],
+    resolveAsset: () => ({ kind: "image", title: "Logo", dataUrl: "data:logo", mimeType: "image/png" }),
+  });
+  expect(context.prompt).toBe(text);
+  const names = sent.split(" ").flatMap((name) => (/^[abc]+$/.test(name) ? [...name] : name));
+  expect(context.referenceImages.map(({ dataUrl }) => dataUrl)).toEqual(names.map((name) => `data:${name}`));
+});

@@ -1,0 +1,75 @@
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { setUiLanguage } from "../../app/i18n/runtime.ts";
+import type { NodeMetadata } from "../../types/canvas.ts";
+import { TestCanvas } from "./test-canvas.ts";
+
+beforeAll(() => {
+  vi.stubGlobal("localStorage", { setItem() {}, getItem: () => null });
+  setUiLanguage("en-US");
+});
+afterAll(() => {
+  setUiLanguage("zh-CN");
+  vi.unstubAllGlobals();
+});
+
+const change = (canvas: TestCanvas, id: string, metadata: NodeMetadata) =>
+  canvas.host.setNodes((nodes) =>
+    nodes.map((node) => (node.id === id ? { ...node, metadata: { ...node.metadata, ...metadata } } : node)),
+  );
+
+test("a failed film is made with its configuration node as it is now, one from elsewhere with its own prompt", async () => {
+  const canvas = new TestCanvas();
+  canvas.add("words", "text", { content: "at night" });
+  canvas.add("config", "config", { generationMode: "video", prompt: "it runs" });
+  canvas.connect("words>config");
+  canvas.answers = [new Error("not kept")];
+  const [film] = await canvas.generate("config", "video", "it runs");
+  const id = film?.id ?? "";
+  expect(canvas.node(id).metadata).toMatchObject({ status: "error", errorDetails: "not kept" });
+  expect(canvas.node("config").metadata.status).toBe("error");
+
+  change(canvas, "config", { prompt: "it sleeps" });
+  await canvas.retry(id);
+  expect(canvas.tasks[1]).toMatchObject({ prompt: "it sleeps\n\nat night", target: { nodeId: id } });
+  expect(canvas.node(id).metadata).toMatchObject({ status: "loading", remoteTask: undefined });
+
+  canvas.connections = canvas.connections.filter(({ toNodeId }) => toNodeId !== id);
+  canvas.connect(`words>${id}`);
+  await canvas.retry(id);
+  expect(canvas.tasks[2]?.prompt).toBe("it runs\n\nat night");
+
+  canvas.recovers = true;
+  await canvas.retry(id);
+  expect(canvas.tasks).toHaveLength(3);
+});
+
+test("a retry that fails takes nothing away, and without a prompt there is none", async () => {
+  const canvas = new TestCanvas();
+  canvas.add("text", "text", { content: "Once.", prompt: "a story", status: "error" });
+  canvas.add("sound", "audio", { status: "error", errorDetails: "busy" });
+  canvas.answers = [new Error("busy")];
+  await canvas.retry("text");
+  expect(canvas.node("text").metadata).toMatchObject({ content: "Once.", status: "success" });
+  await canvas.retry("text");
+  expect(canvas.node("text").metadata.content).toBe("data:text-2");
+  await canvas.retry("sound");
+  expect(canvas.notices).toEqual(["busy", "No prompt found for retry"]);
+  expect(canvas.node("sound").metadata).toMatchObject({ status: "error", errorDetails: "busy" });
+});
+
+test("two failed pictures of one node are retried side by side, each in its place and with the node's size", async () => {
+  const canvas = new TestCanvas();
+  canvas.add("node", "image", { count: 3 });
+  canvas.answers = ["data:1", new Error("busy"), new Error("busy")];
+  await canvas.generate("node", "image", "a cat");
+  change(canvas, "node", { freeResize: true });
+  const { width, height, metadata } = canvas.node("node");
+  const [, second, third] = metadata.images ?? [];
+  await Promise.all([canvas.retry("node", second?.id), canvas.retry("node", third?.id)]);
+  expect(canvas.node("node")).toMatchObject({ width, height, metadata: { status: "success", content: "data:1" } });
+  expect(canvas.node("node").metadata.images?.map(({ content }) => content)).toEqual([
+    "data:1",
+    "data:generation-4",
+    "data:generation-5",
+  ]);
+});
