@@ -1,13 +1,17 @@
 import type { CanvasHost } from "../../generation/canvas-host.ts";
 import { nodeFeatures } from "../../nodes/features.ts";
+import { promptOf } from "../../prompt/prompt-text.ts";
 
 /** Makes a failed node, or one of its pictures, once more. A text node with several texts starts anew. */
 export async function retryNode(host: CanvasHost, nodeId: string, itemId?: string): Promise<void> {
   const { generate, retry } = nodeFeatures();
   const node = host.getNodes().find(({ id }) => id === nodeId);
   if (!node) return;
-  const { texts = [], prompt = "" } = node.metadata;
-  if (!itemId && node.type === "text" && texts.length > 1) {
+  const { texts = [], prompt = "", generationMode = "image" } = node.metadata;
+  if (node.type === "config") {
+    // It runs again as it is now: made anew in its place, it would be gone with all its settings.
+    await generate?.(host, nodeId, generationMode, promptOf(node.metadata));
+  } else if (!itemId && node.type === "text" && texts.length > 1) {
     await generate?.(host, nodeId, "text", prompt);
   } else await retry?.(host, nodeId, itemId);
 }

@@ -1,0 +1,24 @@
+import { afterEach, expect, test } from "vitest";
+import { TestCanvas } from "../../generation/test-canvas.ts";
+import { nodeFeatures, provideNodeFeatures } from "../../nodes/features.ts";
+import { retryNode } from "./retry-node.ts";
+
+const { generate, retry } = nodeFeatures();
+afterEach(() => provideNodeFeatures({ generate, retry }));
+
+test("a failed configuration node runs again with what it makes, and nothing takes its place", async () => {
+  const calls: unknown[][] = [];
+  provideNodeFeatures({
+    generate: async (_host, ...asked) => void calls.push(["generate", ...asked]),
+    retry: async (_host, ...asked) => void calls.push(["retry", ...asked]),
+  });
+  const canvas = new TestCanvas();
+  canvas.add("config", "config", { status: "error", generationMode: "audio", prompt: "old", composerContent: "new" });
+  canvas.add("sound", "audio", { status: "error" });
+  await retryNode(canvas.host, "config");
+  await retryNode(canvas.host, "sound");
+  expect(calls).toEqual([
+    ["generate", "config", "audio", "new"],
+    ["retry", "sound", undefined],
+  ]);
+});
