@@ -2,7 +2,7 @@ import type { KeyValueStore } from "../../lib/storage/database.ts";
 import { unreadableKey } from "../../lib/storage/guarded-storage.ts";
 import type { Project } from "../../types/canvas.ts";
 import { CANVAS_STORE_KEY, CANVAS_STORE_REPAIR_KEY } from "./storage-keys.ts";
-import { isStoredProject, normalizeLegacyProjects } from "./stored-projects.ts";
+import { isStoredProject, normalizeLegacyProjects, readForeignProject } from "./stored-projects.ts";
 
 const isRevision = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0;
 
@@ -15,6 +15,18 @@ function parseEnvelope(text: string): StoredRecord {
   const { version, state, persistenceRevision = 0 } = JSON.parse(text);
   if (version !== 0 || !isRevision(persistenceRevision)) throw new Error("invalid_stored_projects");
   return { revision: persistenceRevision, entries: checkEntries(state?.projects) };
+}
+
+/** What is whole in a damaged main text: one bad record costs only itself. */
+function salvageEnvelope(text: string): StoredRecord | undefined {
+  try {
+    const { version, state, persistenceRevision } = JSON.parse(text);
+    if (version !== 0 || !Array.isArray(state?.projects)) return undefined;
+    const entries = state.projects.map(readForeignProject).filter((project: unknown) => project !== undefined);
+    return { revision: isRevision(persistenceRevision) ? persistenceRevision : 0, entries };
+  } catch {
+    return undefined;
+  }
 }
 
 function parseJournal(text: string): StoredRecord {
@@ -46,12 +58,16 @@ async function setAside(texts: KeyValueStore<string>, key: string, text: string)
   }
 }
 
-type Read = { state: "failed" | "missing" | "unreadable" } | { state: "valid"; record: StoredRecord };
+type Read =
+  | { state: "failed" | "missing"; record?: undefined }
+  | { state: "unreadable"; record?: StoredRecord }
+  | { state: "valid"; record: StoredRecord };
 
 async function readRecord(
   texts: KeyValueStore<string>,
   key: string,
   parse: (text: string) => StoredRecord,
+  salvage?: (text: string) => StoredRecord | undefined,
 ): Promise<Read> {
   let text: string | undefined;
   try {
@@ -65,7 +81,7 @@ async function readRecord(
   } catch {
     try {
       await setAside(texts, key, text);
-      return { state: "unreadable" };
+      return { state: "unreadable", record: salvage?.(text) };
     } catch {
       return { state: "failed" };
     }
@@ -85,11 +101,10 @@ export interface StoredProjects {
 /** Reads both texts. Of two records of the same age the journal is the better one. */
 export async function readStoredProjects(texts: KeyValueStore<string>): Promise<StoredProjects> {
   const [main, journal] = await Promise.all([
-    readRecord(texts, CANVAS_STORE_KEY, parseEnvelope),
+    readRecord(texts, CANVAS_STORE_KEY, parseEnvelope, salvageEnvelope),
     readRecord(texts, CANVAS_STORE_REPAIR_KEY, parseJournal),
   ]);
-  const envelope = main.state === "valid" ? main.record : undefined;
-  const repair = journal.state === "valid" ? journal.record : undefined;
+  const [envelope, repair] = [main.record, journal.record];
   const revision = Math.max(envelope?.revision ?? 0, repair?.revision ?? 0);
   if (main.state === "failed") return { status: "error", revision, fromJournal: false };
   const stored = { projects: normalizeLegacyProjects(envelope?.entries ?? []), revision, fromJournal: false };

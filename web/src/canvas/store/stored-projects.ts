@@ -129,6 +129,7 @@ export function readForeignProject(value: unknown): Project | undefined {
   if (!isFields(value)) return undefined;
   const withNodes = (canvas: Fields & { nodes: unknown[] }) => ({
     ...canvas,
+    id: textOr(canvas.id, "") || randomId(),
     nodes: canvas.nodes.filter(isStoredNode),
   });
   if (Array.isArray(value.canvases)) {
