@@ -19,8 +19,8 @@ export interface StandInReply {
   headers?: Record<string, string>;
   /** A record is sent as JSON, a list of texts piece by piece. */
   body?: unknown;
-  /** The connection is cut, or left open without a word, in place of an answer. */
-  lost?: "cut" | "silent";
+  /** The connection is cut, at once or after a while, or left open without a word, in place of an answer. */
+  lost?: "cut" | "late" | "silent";
 }
 
 /** Plays one outside service; answers nothing for the paths of others. */

@@ -75,7 +75,8 @@ const crossOrigin = ({ url = "", headers }: IncomingMessage): Record<string, str
 
 async function send(response: ServerResponse, shared: Record<string, string>, reply: StandInReply): Promise<void> {
   const { status = 200, headers = {}, body = "", lost } = reply;
-  if (lost === "cut") response.destroy();
+  if (lost === "late") await wait(600);
+  if (lost === "cut" || lost === "late") response.destroy();
   if (lost) return;
   const raw = typeof body === "string" || Buffer.isBuffer(body);
   const stream = Array.isArray(body) && headers["content-type"] === "text/event-stream";

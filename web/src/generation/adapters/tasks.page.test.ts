@@ -67,6 +67,19 @@ test("a film of the common format is a form; its content is never taken from a m
   await expect(one.submit()).rejects.toThrow("The API did not return a video task");
 });
 
+test.each([
+  ["sora-2", {}],
+  ["cogvideox-3", { provider: "zhipu" }],
+] as const)("%s is never sent again by the browser when a kept connection is cut", async (name, channel) => {
+  const one = taskUser(`task-cut-${name}`, name, channel);
+  // The second request goes out on the connection of the first.
+  await one.answerNext({ headers: { connection: "keep-alive" }, body: { id: "1" } });
+  await one.answerNext({ lost: "late" });
+  expect(await one.submit()).toEqual({ taskId: "1" });
+  await expect(one.submit()).rejects.toMatchObject({ code: "ERR_NETWORK" });
+  expect(await one.sent()).toHaveLength(2);
+});
+
 test("Gemini's film is fetched with the key, and an operation is a plain path", async () => {
   const one = taskUser("task gemini", "veo-3.1", { apiFormat: "gemini" });
   const { taskId } = await one.submit({ images: [FRAME], params: { ratio: "9:16" } });

@@ -1,4 +1,5 @@
 import axios, { AxiosError, AxiosHeaders, type AxiosRequestConfig, CanceledError, isAxiosError } from "axios";
+import { sendOnce } from "./send-once.ts";
 
 /**
  * The error of the client carries the whole request with its key in the headers, and whatever logs an error logs
@@ -21,8 +22,9 @@ async function withoutRequest(error: unknown): Promise<unknown> {
 
 /** Sends one request from the page and answers with the body. */
 export async function sendRequest<T = unknown>(request: AxiosRequestConfig): Promise<T> {
+  const adapter = request.method?.toLowerCase() === "post" ? sendOnce : undefined;
   try {
-    return (await axios.request<T>(request)).data;
+    return (await axios.request<T>({ ...request, ...(adapter && { adapter }) })).data;
   } catch (error) {
     throw await withoutRequest(error);
   }

@@ -46,7 +46,7 @@ export function standInUser(key: string, channel: ChannelInput = {}) {
       status?: number;
       headers?: Record<string, string>;
       body?: unknown;
-      lost?: "cut" | "silent";
+      lost?: "cut" | "late" | "silent";
     }) => post("/__next", { key, reply }),
     /** How far the long tasks of this key have come, from now on. */
     setTasks: (state: "queued" | "running" | "done" | "failed") => post("/__tasks", { key, state }),
