@@ -94,8 +94,8 @@ test("plain JSON and a lone closing event are answers too", async () => {
 test("a stopped request says so, and an unreachable service fails with its cause", async () => {
   const user = standInUser("text-6");
   const stop = new AbortController();
-  const piece = 'data: {"choices":[{"delta":{"content":"on "}}]}\n\n';
-  await user.answerNext({ headers: { "content-type": "text/event-stream" }, body: Array(1000).fill(piece) });
+  const piece = 'data: {"type":"response.output_text.delta","delta":"on "}\n\n';
+  await user.answerNext({ headers: stream, body: Array(1000).fill(piece) });
   const asked = requestImageQuestion(user.config(TEXT), HI, () => stop.abort("enough"), { signal: stop.signal });
   await expect(asked).rejects.toMatchObject({ message: "Request canceled", code: "ERR_CANCELED" });
 
