@@ -9,7 +9,7 @@ const FILM_BOX = 420;
 /** A new medium has a place of its own: nothing of the former one's may stay beside it. */
 const NO_PLACE: NodeMetadata = { storageKey: undefined, assetRef: undefined, errorDetails: undefined };
 
-export const resizeAboutCentre = (node: CanvasNode, { width, height }: Size): CanvasNode => ({
+const resizeAboutCentre = (node: CanvasNode, { width, height }: Size): CanvasNode => ({
   ...node,
   position: { x: node.position.x + (node.width - width) / 2, y: node.position.y + (node.height - height) / 2 },
   width,

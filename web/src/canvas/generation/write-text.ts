@@ -6,7 +6,7 @@ import type { Run } from "./run.ts";
 /** Every piece of an answer redraws and keeps the canvas: some pieces at once are soon enough. */
 const PACE_MS = 60;
 
-export function buildVisionChatMessages({ prompt, images }: Pick<Payload, "prompt" | "images">): ChatMessage[] {
+function buildVisionChatMessages({ prompt, images }: Pick<Payload, "prompt" | "images">): ChatMessage[] {
   if (images.length === 0) return [{ role: "user", content: prompt }];
   const pictures = images.map(({ dataUrl }) => ({ type: "image_url", image_url: { url: dataUrl } }) as const);
   return [{ role: "user", content: [{ type: "text", text: prompt }, ...pictures] }];
