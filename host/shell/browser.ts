@@ -48,11 +48,15 @@ interface TargetInfo {
   url: string;
 }
 
-/** What the browser must not do to a page that is a program: offer to translate it, save passwords, restore tabs. */
+/**
+ * What the browser must not do to a page that is a program: offer to translate it, save passwords, restore tabs, or
+ * tell of downloads in a bubble that has no toolbar to hang from.
+ */
 const PREFERENCES = {
   autofill: { profile_enabled: false, credit_card_enabled: false },
   credentials_enable_service: false,
   translate: { enabled: false },
+  download_bubble: { partial_view_enabled: false },
   session: { restore_on_startup: 5 },
 };
 

@@ -1,4 +1,5 @@
 import { translate } from "../../app/i18n/runtime.ts";
+import { saveFile } from "../../app/shared/save-file.ts";
 import { AI_CONFIG_STORAGE_KEY, useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { isRecord } from "../../generation/config/channels.ts";
 import { DEFAULT_WEBDAV_CONFIG } from "../../generation/config/defaults.ts";
@@ -31,16 +32,6 @@ interface ImportBackupRecord {
   webdav: unknown;
 }
 
-function saveFile(name: string, text: string) {
-  const url = URL.createObjectURL(new Blob([text], { type: "application/json;charset=utf-8" }));
-  const link = document.createElement("a");
-  link.href = url;
-  link.download = name;
-  link.click();
-  // The download reads the address after the click has returned.
-  setTimeout(() => URL.revokeObjectURL(url), 60_000);
-}
-
 export async function exportSettingsFile(): Promise<void> {
   await useAiSourceStore.getState().hydrate();
   await waitForAiSourceWrites();
@@ -55,7 +46,8 @@ export async function exportSettingsFile(): Promise<void> {
     webdav,
     aiSourcePreferences: parseAiSourcePreferences(preferences),
   };
-  saveFile(FILE_NAME, JSON.stringify(content, null, 2));
+  const text = JSON.stringify(content, null, 2);
+  saveFile(new Blob([text], { type: "application/json;charset=utf-8" }), FILE_NAME);
 }
 
 function readWebdav(given: Record<string, unknown>): WebdavConfig {

@@ -21,6 +21,7 @@ export const common: Texts<typeof zh> = {
   uncategorized: "Uncategorized",
   view: "View",
   download: "Download",
+  downloaded: "Saved to your Downloads folder",
   upload: "Upload",
   requestCanceled: "Request canceled",
   durationMinutes: "{{minutes}}m {{seconds}}s",

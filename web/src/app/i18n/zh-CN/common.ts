@@ -18,6 +18,7 @@ export const common = {
   uncategorized: "未分类",
   view: "查看",
   download: "下载",
+  downloaded: "已保存到“下载”文件夹",
   upload: "上传",
   requestCanceled: "请求已取消",
   durationMinutes: "{{minutes}} 分 {{seconds}} 秒",

@@ -1,4 +1,5 @@
 import { translate } from "../../../app/i18n/runtime.ts";
+import { saveFile } from "../../../app/shared/save-file.ts";
 import { notify } from "../../../app/ui/notify.tsx";
 import { nodeMediaBlob } from "../../../generation/library/library-assets.ts";
 import type { CanvasNode, ImageItem } from "../../../types/canvas.ts";
@@ -20,17 +21,12 @@ const extensionOf = (type: string, { content, mimeType }: Medium): string => {
 /** Browsers keep a file's name only for addresses of the page itself, so the bytes are read first. */
 async function save(medium: Medium, name: string): Promise<void> {
   const blob = await nodeMediaBlob(medium);
-  const url = blob ? URL.createObjectURL(blob) : medium.content;
-  if (!url || (!blob && url.startsWith("blob:"))) {
+  const source = blob ?? medium.content;
+  if (!source || (typeof source === "string" && source.startsWith("blob:"))) {
     notify("error", translate("canvas.fileNode.unavailable"));
     return;
   }
-  const link = document.createElement("a");
-  link.href = url;
-  link.download = name;
-  link.click();
-  // The download reads the address after the click has returned.
-  if (blob) setTimeout(() => URL.revokeObjectURL(url), 60_000);
+  saveFile(source, name);
 }
 
 export async function downloadNode({ id, type, metadata }: CanvasNode): Promise<void> {
