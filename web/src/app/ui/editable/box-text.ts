@@ -29,6 +29,14 @@ export function readNodes(root: Node, markerOf: MarkerOf): string {
 /** The value of a box. Its last line break only holds the caret's line open: it is never seen, so it isn't read. */
 export const readBox = (box: HTMLElement, markerOf: MarkerOf): string => readNodes(box, markerOf).replace(/\n$/, "");
 
+/**
+ * Ends the box with a line break. Without one Chromium loses its place there: of a word that an input method composes
+ * right behind a chip, the first letter stays.
+ */
+export function holdLastLine(box: HTMLElement, markerOf: MarkerOf): void {
+  if (box.hasChildNodes() && !readNodes(box, markerOf).endsWith("\n")) box.append(document.createElement("br"));
+}
+
 export function drawBox(box: HTMLElement, pieces: readonly (string | Node)[]): void {
   box.replaceChildren(...pieces.filter((piece) => piece !== ""));
   if (box.hasChildNodes()) box.append(document.createElement("br"));

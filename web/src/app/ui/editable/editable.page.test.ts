@@ -1,5 +1,6 @@
+import type {} from "@vitest/browser-playwright";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { userEvent } from "vitest/browser";
+import { cdp, userEvent } from "vitest/browser";
 import { createEditable, type Editable } from "./editable.ts";
 
 /** A box that shows every "[x]" of its value as a chip with the text x. */
@@ -79,6 +80,19 @@ test("Backspace on a new line after a chip takes the line, Delete before a chip 
   expect(value()).toBe("[pic] ");
   await userEvent.keyboard("{Control>}{Home}{/Control}{Delete}");
   expect(value()).toBe(" ");
+});
+
+test("a word that an input method composes behind a chip replaces its letters", async () => {
+  box.after("something below the box");
+  showAndEnter("");
+  await userEvent.keyboard("@");
+  editable.insertChip(chip("pic"), 1);
+  await cdp().send("Input.imeSetComposition", { text: "hao", selectionStart: 3, selectionEnd: 3 });
+  expect(box.dataset.composing).toBeDefined();
+  expect(value()).toBe("[pic] ");
+  await cdp().send("Input.insertText", { text: "好" });
+  expect(value()).toBe("[pic] 好");
+  box.nextSibling?.remove();
 });
 
 test("undo and redo go over typing and chips alike", async () => {

@@ -2,6 +2,7 @@ import {
   CHIP_CHARACTER,
   chipBesideCaret,
   drawBox,
+  holdLastLine,
   type MarkerOf,
   placeCaret,
   readBox,
@@ -61,6 +62,7 @@ export function createEditable(box: HTMLElement, options: () => EditableOptions)
     tellCaret();
   };
   const edited = (kind: string) => {
+    holdLastLine(box, markerOf);
     const value = readBox(box, markerOf);
     current = value;
     const at = caret();
