@@ -1,0 +1,188 @@
+import { createHash } from "node:crypto";
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { Page } from "playwright";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Project } from "../../web/src/types/canvas.ts";
+import { Program } from "../support/program.ts";
+
+let program: Program;
+beforeAll(async () => {
+  program = await Program.start();
+});
+afterAll(() => program.dispose());
+
+const STORE = "lumavane:canvas_store";
+
+/** Reads, or replaces, a text of the page's database. */
+const storedText = (page: Page, key: string, replacement?: string) =>
+  page.evaluate(
+    async ([name, text]) => {
+      const database = await new Promise<IDBDatabase>((resolve) => {
+        const opening = indexedDB.open("lumavane");
+        opening.onsuccess = () => resolve(opening.result);
+      });
+      const transaction = database.transaction("app_state", "readwrite", { durability: "strict" });
+      const texts = transaction.objectStore("app_state");
+      const reading = texts.get(name);
+      if (text !== undefined) texts.put(text, name);
+      await new Promise((resolve) => {
+        transaction.oncomplete = resolve;
+      });
+      database.close();
+      return reading.result as string | undefined;
+    },
+    [key, replacement] as const,
+  );
+const storedProjects = async (page: Page): Promise<Project[]> =>
+  JSON.parse((await storedText(page, STORE)) ?? '{"state":{"projects":[]}}').state.projects;
+
+const goTo = (page: Page, path: string) =>
+  page.evaluate((hash) => {
+    location.hash = hash;
+  }, path);
+const openCanvas = async (page: Page, project: Project) => {
+  await goTo(page, `/canvas/${project.id}/${project.canvases[0]?.id}`);
+  await page.getByRole("button", { name: "添加节点" }).waitFor();
+};
+
+async function createProject(page: Page, title: string): Promise<void> {
+  await page.getByRole("button", { name: "新建项目" }).last().click();
+  await page.getByPlaceholder("项目名称").fill(title);
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "添加节点" }).waitFor();
+}
+
+async function addText(page: Page): Promise<void> {
+  const frames = page.locator("[data-node-type=text]");
+  const count = await frames.count();
+  await page.getByRole("button", { name: "添加节点" }).click();
+  await page.getByRole("menuitem", { name: "文本" }).click();
+  await expect.poll(() => frames.count()).toBe(count + 1);
+}
+
+test("a canvas is as it was after a kill, and a damaged store costs nothing that is made after it", async () => {
+  let page = await program.page();
+  await createProject(page, "Film");
+  await addText(page);
+  await addText(page);
+  const count = async () => (await storedProjects(page))[0]?.canvases[0]?.nodes.length;
+  await expect.poll(count).toBe(2);
+  const [kept] = await storedProjects(page);
+  await program.kill();
+  page = await program.restart();
+  expect((await storedProjects(page))[0]).toEqual(kept);
+  await page.getByText("Film").first().waitFor();
+
+  await storedText(page, STORE, "{");
+  await page.reload();
+  await page.getByText("部分项目数据已损坏").waitFor();
+  await createProject(page, "Second film");
+  await expect.poll(async () => (await storedText(page, STORE))?.includes("Second film")).toBe(true);
+  await goTo(page, "/");
+  await page.reload();
+  await page.getByText("Second film").first().waitFor();
+  expect(await storedText(page, `${STORE}:unreadable`)).toBe("{");
+});
+
+test("pictures are files of the project's folder, which moves without losing one", async () => {
+  const page = await program.page();
+  const [known] = await storedProjects(page);
+  if (!known) throw new Error("No project");
+  const { workspacePath: _, ...rest } = known;
+  const project: Project = { ...rest, id: "1234567890123Hi6B-myT", title: "My Film: Part 2" };
+  await storedText(page, STORE, JSON.stringify({ state: { projects: [project] }, version: 0 }));
+  await page.reload();
+  await openCanvas(page, project);
+
+  const buffer = await page.screenshot();
+  const upload = async (name: string) => {
+    const choosing = page.waitForEvent("filechooser");
+    await page.getByRole("button", { name: "上传素材" }).click();
+    await (await choosing).setFiles({ name, mimeType: "image/png", buffer });
+  };
+  await upload("My photo.PNG");
+  const picture = page.locator("[data-node-type=image] img");
+  await picture.waitFor();
+
+  const workspacePath = join(program.home, "lumavane-workspace/My-Film-Part-2-Hi6B-myT");
+  const files = async () => (await readdir(workspacePath, { recursive: true })).sort();
+  const write = () =>
+    page.evaluate(
+      async ([projectId, folder, bytes]) =>
+        window.lumavane?.projectAssets.write({
+          projectId,
+          workspacePath: folder,
+          name: "A cat.png",
+          mimeType: "image/png",
+          bytes: Uint8Array.from(bytes),
+          source: { type: "generated" },
+        }),
+      [project.id, workspacePath, [...buffer]] as const,
+    );
+  await write();
+  expect((await files()).join("\n")).toMatch(/^assets\/generated\/images\/A-cat--[0-9a-f]{8}\.png$/m);
+  const manifestPath = join(workspacePath, ".lumavane/assets.json");
+  const manifest = await readFile(manifestPath, "utf8");
+  const sha256 = createHash("sha256").update(buffer).digest("hex");
+  expect(JSON.parse(manifest)).toMatchObject({
+    app: "lumavane",
+    version: 1,
+    assets: [
+      { revision: 1, sha256 },
+      { revision: 1, sha256 },
+    ],
+  });
+
+  const newer = manifest.replace('"version": 1', '"version": 2');
+  await writeFile(manifestPath, newer);
+  const before = await files();
+  expect(await write()).toEqual({ ok: false, error: `资产索引版本不受支持，拒绝覆盖：${manifestPath}` });
+  expect([await files(), await readFile(manifestPath, "utf8")]).toEqual([before, newer]);
+  await writeFile(manifestPath, manifest);
+
+  const moveTo = (targetPath: string) =>
+    page.evaluate((input) => window.lumavane?.projectAssets.relocateWorkspace(input), {
+      projectId: project.id,
+      sourcePath: workspacePath,
+      targetPath,
+    });
+  const taken = join(program.home, "taken");
+  await mkdir(taken);
+  await writeFile(join(taken, "letter.txt"), "");
+  expect(await moveTo(taken)).toEqual({ ok: false, error: `目标目录非空且未声明所属项目，拒绝覆盖：${taken}` });
+  const path = join(program.home, "moved");
+  expect(await moveTo(path)).toEqual({ ok: true, path });
+  expect(await files()).toEqual(before);
+
+  await expect.poll(async () => (await storedProjects(page))[0]?.canvases[0]?.nodes.length).toBeGreaterThan(0);
+  const [moved] = await storedProjects(page);
+  await storedText(
+    page,
+    STORE,
+    JSON.stringify({ state: { projects: [{ ...moved, workspacePath: path }] }, version: 0 }),
+  );
+  await page.reload();
+  await openCanvas(page, project);
+  const shown = page.locator("[data-node-type=image] img");
+  await expect.poll(() => shown.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0);
+});
+
+test("a text saved from the canvas is a file of the library", async () => {
+  const page = await program.page();
+  await page.mouse.click(1300, 800);
+  await addText(page);
+  await page.locator("[data-node-type=text]").last().dblclick();
+  await page.keyboard.type("Once upon a time");
+  await page.mouse.click(1300, 800);
+  await page.locator("[data-node-type=text]").last().click();
+  await page.getByRole("button", { name: /存为素材|加入我的素材/ }).click();
+  const texts = join(program.home, "lumavane-workspace/library/texts");
+  const saved = async () => (await readdir(texts).catch(() => [])).find((name) => name.endsWith(".md"));
+  await expect.poll(saved).toBeDefined();
+  const name = (await saved()) ?? "";
+  expect(await readFile(join(texts, name), "utf8")).toBe("Once upon a time");
+  const again = await program.restart();
+  const listed = await again.evaluate(() => window.lumavane?.libraryAssets.list());
+  expect(listed).toMatchObject({ ok: true, value: { assets: [{ kind: "text", relativePath: `texts/${name}` }] } });
+});
