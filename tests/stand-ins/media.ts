@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { crc32, deflateSync } from "node:zlib";
+import { paintScene } from "./scene.ts";
 
 function chunk(type: string, data: Buffer): Buffer {
   const content = Buffer.concat([Buffer.from(type), data]);
@@ -9,15 +10,11 @@ function chunk(type: string, data: Buffer): Buffer {
   return Buffer.concat([frame.subarray(0, 4), content, frame.subarray(4)]);
 }
 
-/** A picture whose colours follow from its prompt, so that two can be told apart. */
-export function makePicture(prompt: string, width = 1024, height = 1024): Buffer {
-  const [red, green, blue] = Buffer.alloc(3, prompt || "picture").map((byte, index) => byte * (index + 7));
+/** The scene that a text stands for, as a PNG. */
+export function makePicture(text: string, width = 1024, height = 1024): Buffer {
+  const pixels = paintScene(text, width, height);
   const rows = Buffer.alloc(height * (1 + width * 3));
-  for (let y = 0; y < height; y += 1) {
-    const light = 0.35 + (0.65 * y) / height;
-    const start = y * (1 + width * 3) + 1;
-    rows.fill(Buffer.from([red, green, blue].map((part) => (part ?? 0) * light)), start, start + width * 3);
-  }
+  for (let y = 0; y < height; y += 1) pixels.copy(rows, y * (1 + width * 3) + 1, y * width * 3, (y + 1) * width * 3);
   const header = Buffer.alloc(13);
   header.writeUInt32BE(width, 0);
   header.writeUInt32BE(height, 4);
@@ -36,5 +33,6 @@ export function makeSamples(rate = 16_000, seconds = 1): Buffer {
 }
 
 const file = (name: string) => readFileSync(new URL(`media/${name}`, import.meta.url));
-export const film = (): Buffer => file("film.mp4");
+/** One of a few films of such scenes, chosen by a text. */
+export const film = (text = ""): Buffer => file(`film-${1 + (crc32(text) % 6)}.mp4`);
 export const tone = (): Buffer => file("tone.mp3");

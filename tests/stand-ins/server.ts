@@ -51,10 +51,10 @@ async function read(message: IncomingMessage): Promise<StandInRequest> {
   };
 }
 
-const media: StandInService = ({ path }) => {
-  if (path === "/media/film.mp4") return { headers: { "content-type": "video/mp4" }, body: film() };
+const media: StandInService = ({ path, query: { of: text = "" } }) => {
+  if (path === "/media/film.mp4") return { headers: { "content-type": "video/mp4" }, body: film(text) };
   if (path === "/media/tone.mp3") return { headers: { "content-type": "audio/mpeg" }, body: tone() };
-  if (path === "/media/picture.png") return { headers: { "content-type": "image/png" }, body: makePicture(path) };
+  if (path === "/media/picture.png") return { headers: { "content-type": "image/png" }, body: makePicture(text) };
   return undefined;
 };
 

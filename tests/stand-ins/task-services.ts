@@ -1,6 +1,6 @@
 import { fieldOf, type StandInReply, type StandInService } from "./contract.ts";
 import { film } from "./media.ts";
-import { lookAt, startTask, type TaskState } from "./tasks.ts";
+import { lookAt, promptOf, startTask, type TaskState } from "./tasks.ts";
 
 const MISSING: StandInReply = { status: 404, body: { error: { message: "no such task" } } };
 
@@ -9,6 +9,10 @@ const told = (id: string | undefined, answer: (state: TaskState) => StandInReply
   const state = id === undefined ? undefined : lookAt(id);
   return state ? answer(state) : MISSING;
 };
+
+/** Where a task's result lies: what it shows follows from what was asked for. */
+const resultUrl = (origin: string, file: "film.mp4" | "picture.png" | "tone.mp3", id = ""): string =>
+  `${origin}/media/${file}?of=${encodeURIComponent(promptOf(id).slice(0, 99))}`;
 
 const pathId = (path: string, pattern: RegExp) => {
   const id = pattern.exec(path)?.[1];
@@ -21,8 +25,10 @@ const openai: StandInService = (request) => {
     return { body: { id: startTask(request, fieldOf(body, "prompt")), object: "video", status: "queued" } };
   }
   if (method !== "GET" || !path.startsWith("/v1/videos/")) return undefined;
-  if (path.endsWith("/content")) return { headers: { "content-type": "video/mp4" }, body: film() };
-  const id = pathId(path, /^\/v1\/videos\/([^/]+)$/);
+  const id = pathId(path, /^\/v1\/videos\/([^/]+)/);
+  if (path.endsWith("/content")) {
+    return { headers: { "content-type": "video/mp4" }, body: film(id && promptOf(id)) };
+  }
   const states = { queued: "queued", running: "in_progress", done: "completed", failed: "failed" };
   return told(id, (state) => ({
     body: { id, status: states[state], ...(state === "failed" && { error: { message: "the film failed" } }) },
@@ -38,7 +44,7 @@ const gemini: StandInService = (request, origin) => {
   }
   const id = pathId(path, /^\/v1beta\/models\/veo\/operations\/([^/]+)$/);
   if (!id) return undefined;
-  const video = { uri: `${origin}/media/film.mp4?alt=media` };
+  const video = { uri: `${resultUrl(origin, "film.mp4", id)}&alt=media` };
   return told(id, (state) => {
     if (state === "failed") return { body: { done: true, error: { message: "the film failed" } } };
     const response = { generateVideoResponse: { generatedSamples: [{ video }] } };
@@ -50,25 +56,31 @@ const OK = { status_code: 0, status_msg: "success" };
 
 const minimax: StandInService = (request, origin) => {
   const { method, path, query, body } = request;
-  const address = `${origin}/media/film.mp4`;
   if (method === "POST" && path === "/v1/video_generation") {
     return { body: { task_id: startTask(request, fieldOf(body, "prompt")), base_resp: OK } };
   }
   if (method === "POST" && path === "/v2/video_generation") {
     return { body: { task_id: startTask(request, JSON.stringify(fieldOf(body, "content"))), base_resp: OK } };
   }
-  if (path === "/v1/files/retrieve") return { body: { file: { download_url: address }, base_resp: OK } };
+  if (path === "/v1/files/retrieve")
+    return { body: { file: { download_url: resultUrl(origin, "film.mp4", query.file_id) }, base_resp: OK } };
   if (path === "/v1/query/video_generation") {
     const states = { queued: "Queueing", running: "Processing", done: "Success", failed: "Fail" };
     return told(query.task_id, (state) => ({
-      body: { status: states[state], file_id: state === "done" ? "file-1" : "", base_resp: OK },
+      body: { status: states[state], file_id: state === "done" ? query.task_id : "", base_resp: OK },
     }));
   }
   const id = pathId(path, /^\/v2\/query\/video_generation\/([^/]+)$/);
   if (!id) return undefined;
   const states = { queued: "queued", running: "running", done: "succeeded", failed: "failed" };
   return told(id, (state) => ({
-    body: { task: { status: states[state], content: { url: address }, error: { message: "the film failed" } } },
+    body: {
+      task: {
+        status: states[state],
+        content: { url: resultUrl(origin, "film.mp4", id) },
+        error: { message: "the film failed" },
+      },
+    },
   }));
 };
 
@@ -80,8 +92,8 @@ const zhipu: StandInService = (request, origin) => {
   if (!made) return undefined;
   const states = { queued: "PROCESSING", running: "PROCESSING", done: "SUCCESS", failed: "FAIL" };
   const results = {
-    image_result: [{ url: `${origin}/media/picture.png` }],
-    video_result: [{ url: `${origin}/media/film.mp4` }],
+    image_result: [{ url: resultUrl(origin, "picture.png", id) }],
+    video_result: [{ url: resultUrl(origin, "film.mp4", id) }],
   };
   return told(id, (state) => ({ body: { task_status: states[state], ...(state === "done" && results) } }));
 };
@@ -97,9 +109,9 @@ const hiapi: StandInService = (request, origin) => {
   if (!id) return undefined;
   const states = { queued: "queued", running: "handling", done: "success", failed: "fail" };
   const output = [
-    { type: "image", url: `${origin}/media/picture.png` },
-    { type: "video", url: `${origin}/media/film.mp4` },
-    { type: "audio", url: `${origin}/media/tone.mp3` },
+    { type: "image", url: resultUrl(origin, "picture.png", id) },
+    { type: "video", url: resultUrl(origin, "film.mp4", id) },
+    { type: "audio", url: resultUrl(origin, "tone.mp3", id) },
   ];
   return told(id, (state) => ({
     body: { data: { status: states[state], ...(state === "done" && { output }), message: "the task failed" } },
@@ -116,8 +128,9 @@ const fal: StandInService = (request, origin) => {
     const states = { queued: "IN_QUEUE", running: "IN_PROGRESS", done: "COMPLETED", failed: "COMPLETED" };
     if (status) return { body: { status: states[state] } };
     if (state === "failed") return { status: 422, body: { detail: "the task failed" } };
-    const video = { url: `${origin}/media/film.mp4`, content_type: "video/mp4" };
-    return { body: { images: [{ url: `${origin}/media/picture.png`, content_type: "image/png" }], video } };
+    const video = { url: resultUrl(origin, "film.mp4", id), content_type: "video/mp4" };
+    const image = { url: resultUrl(origin, "picture.png", id), content_type: "image/png" };
+    return { body: { images: [image], video } };
   });
 };
 
@@ -128,12 +141,13 @@ const autodl: StandInService = (request, origin) => {
   if (method === "POST")
     return { body: { code: "Success", data: { task_id: startTask(request, fieldOf(body, "prompt")) } } };
   const states = { queued: "QUEUED", running: "RUNNING", done: "SUCCESS", failed: "FAILED" };
-  const url = `${origin}/media/film.mp4`;
+  const id = pathId(rest, /^result\/([^/]+)$/);
+  const url = resultUrl(origin, "film.mp4", id);
   const results = [
-    { type: "video", output_type: "preview", url: `${url}?preview` },
+    { type: "video", output_type: "preview", url: `${url}&preview` },
     { type: "video", output_type: "output", url, file_type: "mp4" },
   ];
-  return told(pathId(rest, /^result\/([^/]+)$/), (state) => ({
+  return told(id, (state) => ({
     body: {
       code: "Success",
       // The service repeats what it was sent, the key with it.

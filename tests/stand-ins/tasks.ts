@@ -18,6 +18,9 @@ export function startTask({ key }: StandInRequest, prompt: unknown): string {
   return id;
 }
 
+/** What the task was asked for. */
+export const promptOf = (id: string): string => tasks.get(id)?.prompt ?? "";
+
 /**
  * How far a task has come: queued at the first look, running at the second, then done. A prompt with "[fail]" ends as
  * a failure, one with "[stall]" never ends. What was said at "/__tasks" comes first.

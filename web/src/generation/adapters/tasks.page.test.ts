@@ -90,7 +90,7 @@ test("Gemini's film is fetched with the key, and an operation is a plain path", 
     { instances: [{ prompt: "a cat" }], parameters: {} },
   ]);
   await one.setTasks("done");
-  const source = `${one.url}/media/film.mp4?alt=media&key=task%20gemini`;
+  const source = expect.stringMatching(/\/media\/film\.mp4\?.*alt=media&key=task%20gemini$/);
   expect(await one.query(`/${taskId}`)).toMatchObject({ result: { source } });
   await one.answerNext({ body: { name: "models/../../secrets" } });
   await expect(one.submit()).rejects.toThrow("Gemini returned an invalid video operation name");

@@ -14,7 +14,7 @@ import { importFilesIntoNode } from "./import-into-node.ts";
 import { reversePrompt, textToImage } from "./prompt-nodes.ts";
 import { stopGeneration } from "./stop-generation.ts";
 
-const FILM = new URL("../../../../../tests/stand-ins/media/film.mp4", import.meta.url).href;
+const FILM = new URL("../../../../../tests/stand-ins/media/film-1.mp4", import.meta.url).href;
 const node = (id: string, type: string, metadata: NodeMetadata = {}): CanvasNode => ({
   id,
   type,

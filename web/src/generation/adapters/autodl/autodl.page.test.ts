@@ -21,7 +21,7 @@ test("a workflow is run with the bare token, which no message repeats", async ()
   const user = autodl("group-token", TEXT);
   const params = { seconds: "5", resolution: "736p横", ratio: "16:9" };
   const { taskId } = await user.submit({ params });
-  const source = `${user.url}/media/film.mp4`;
+  const source = expect.stringMatching(/\/media\/film\.mp4\?of=a%20cat$/);
   expect((await outcome(user, taskId)).at(-1)).toMatchObject({ status: "succeeded", result: { source } });
   const [post, ask] = await user.requests();
   expect(post).toMatchObject({

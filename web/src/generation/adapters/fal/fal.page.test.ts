@@ -25,7 +25,7 @@ test("an untouched node is sent with its endpoint's defaults, and followed under
   const context = await prepareFalRequest(user.configOf(), { prompt: "a cat" });
   const { taskId } = await user.submitContext(context);
   const answers = await outcome(user, taskId);
-  const source = `${user.url}/media/film.mp4`;
+  const source = expect.stringContaining(`${user.url}/media/film.mp4`);
   expect(answers).toMatchObject([{ phase: "queued" }, { phase: "running" }, { result: { kind: "video", source } }]);
 
   const requests = await user.requests();
