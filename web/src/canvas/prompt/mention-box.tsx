@@ -30,6 +30,7 @@ export interface MentionBoxProps {
   panelZ?: number;
   /** Begins with the caret at the end. */
   autoFocus?: boolean;
+  onClick?: () => void;
 }
 
 /** A prompt in which "@" offers what can be mentioned, and mentions are chips. */
@@ -45,6 +46,7 @@ export function MentionBox({
   style,
   panelZ = Z_LAYERS.canvasOverlay,
   autoFocus = false,
+  onClick,
 }: MentionBoxProps) {
   const box = useRef<HTMLDivElement>(null);
   const editable = useRef<Editable>(null);
@@ -77,7 +79,8 @@ export function MentionBox({
     onSubmit();
     return true;
   };
-  const showImage = (event: MouseEvent) => {
+  const click = (event: MouseEvent) => {
+    onClick?.();
     if (!(event.target instanceof HTMLImageElement)) return;
     event.preventDefault();
     event.stopPropagation();
@@ -99,7 +102,7 @@ export function MentionBox({
           setActiveIndex(0);
         }}
         onKeyDown={onKeyDown}
-        onClick={showImage}
+        onClick={click}
         onBlur={() => {
           closing.current = setTimeout(() => setQuery(null), CLOSE_DELAY);
         }}

@@ -20,6 +20,7 @@ interface BoxProps {
   /** The layer of the list of candidates. */
   panelZ?: number;
   autoFocus?: boolean;
+  onClick?: () => void;
 }
 
 /** The prompt of a node, in which references stand by their labels. */

@@ -1,5 +1,5 @@
 import { X } from "lucide-react";
-import { useMemo, useRef } from "react";
+import { useMemo } from "react";
 import { useTranslation } from "../../app/i18n/runtime.ts";
 import { IconButton } from "../../app/ui/icon-button.tsx";
 import { useLocalAiConfig } from "../../generation/config/ai-config-store.ts";
@@ -15,7 +15,7 @@ import { PANEL } from "./prompt-panel.tsx";
 import { promptOf } from "./prompt-text.ts";
 import { ReferencesStrip } from "./references-strip.tsx";
 import { useUpstreamInputs } from "./use-inputs.ts";
-import { useIsFresh } from "./use-is-fresh.ts";
+import { useRevealedPanel } from "./use-revealed-panel.ts";
 
 /** The panel below a configuration node, in which its prompt is composed of what is connected. */
 export function PromptComposer({ node }: { node: CanvasNode }) {
@@ -25,11 +25,10 @@ export function PromptComposer({ node }: { node: CanvasNode }) {
   const mode = node.metadata.generationMode ?? "image";
   const config = useMemo(() => resolveNodeSettingsConfig(general, node, mode), [general, node, mode]);
   const inputs = useUpstreamInputs(node.id, { strictReferences: needsStrictReferences(config, mode) });
-  const panel = useRef<HTMLElement>(null);
-  const isFresh = useIsFresh(node.id, panel);
+  const panel = useRevealedPanel(node.id);
   const assetCandidates = useLibraryAssetCandidates();
   return (
-    <section ref={panel} data-canvas-no-zoom className={PANEL}>
+    <section ref={panel.ref} data-canvas-no-zoom className={PANEL}>
       <header className="flex items-baseline gap-2 pr-8">
         <h2 className="shrink-0 font-medium">{t("canvas.composer.title")}</h2>
         <p className="truncate text-(--canvas-muted) text-xs" title={t("canvas.composer.description")}>
@@ -48,7 +47,8 @@ export function PromptComposer({ node }: { node: CanvasNode }) {
         onChange={(composerContent) => changeMetadata(document, node.id, { composerContent })}
         inputs={inputs}
         assetCandidates={assetCandidates}
-        autoFocus={isFresh}
+        autoFocus={panel.isFresh}
+        onClick={panel.show}
         placeholder={t("canvas.composer.placeholder")}
         className="max-h-72 min-h-28 leading-6"
       />

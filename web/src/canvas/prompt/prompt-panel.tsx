@@ -1,5 +1,5 @@
 import { Maximize2 } from "lucide-react";
-import { useMemo, useRef, useState } from "react";
+import { useMemo, useState } from "react";
 import { type MessageKey, useTranslation } from "../../app/i18n/runtime.ts";
 import { IconButton } from "../../app/ui/icon-button.tsx";
 import { Z_LAYERS } from "../../app/ui/layers.ts";
@@ -23,8 +23,8 @@ import { generationModeOf, isEditing } from "./prompt-text.ts";
 import { ReferencesStrip } from "./references-strip.tsx";
 import { RunButton } from "./run-button.tsx";
 import { usePickedNodes } from "./use-inputs.ts";
-import { useIsFresh } from "./use-is-fresh.ts";
 import { usePromptText } from "./use-prompt-text.ts";
+import { useRevealedPanel } from "./use-revealed-panel.ts";
 import { useIsRunning } from "./use-running.ts";
 
 function useMentionReferences(node: CanvasNode, mode: GenerationMode, config: AiConfig) {
@@ -53,8 +53,7 @@ export function PromptPanel({ node }: { node: CanvasNode }) {
   const general = useLocalAiConfig();
   const assetCandidates = useLibraryAssetCandidates();
   const isRunning = useIsRunning(node.id);
-  const panel = useRef<HTMLElement>(null);
-  const isFresh = useIsFresh(node.id, panel);
+  const panel = useRevealedPanel(node.id);
 
   const mode = generationModeOf(node.type);
   const config = useMemo(() => resolveNodeSettingsConfig(general, node, mode), [general, node, mode]);
@@ -77,7 +76,7 @@ export function PromptPanel({ node }: { node: CanvasNode }) {
   };
 
   return (
-    <section ref={panel} data-canvas-no-zoom className={PANEL}>
+    <section ref={panel.ref} data-canvas-no-zoom className={PANEL}>
       <IconButton
         icon={Maximize2}
         label={t("canvas.promptPanel.expandEditor")}
@@ -86,7 +85,13 @@ export function PromptPanel({ node }: { node: CanvasNode }) {
       />
       <ReferencesStrip nodeId={node.id} />
       {!isPromptUsed && <p className="text-(--canvas-muted) text-xs">{t("autodlGeneration.promptUnused")}</p>}
-      <PromptBox {...box} onSubmit={run} autoFocus={isFresh} className="h-40 pr-8 leading-6" />
+      <PromptBox
+        {...box}
+        onSubmit={run}
+        autoFocus={panel.isFresh}
+        onClick={panel.show}
+        className="h-40 pr-8 leading-6"
+      />
       <RequestPreview node={node} mode={mode} config={config} prompt={prompt} />
       <div className="flex items-center gap-2">
         <GenerationControls node={node} mode={mode} config={config} placement="topLeft" />

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useState } from "react";
+import { useCallback, useEffect, useRef, useState } from "react";
 import { useCanvas } from "../page/canvas-context.ts";
 import type { OpenCanvas } from "../page/open-canvas.ts";
 
@@ -21,13 +21,20 @@ function reveal({ document, camera }: OpenCanvas, nodeId: string, panel: HTMLEle
   if (x || y) camera.flyTo({ ...view, x: view.x + x, y: view.y + y }, REVEAL_MS);
 }
 
-/** Whether the node was just added: then its panel is brought into view, and its prompt can be typed at once. */
-export function useIsFresh(nodeId: string, panel: RefObject<HTMLElement | null>): boolean {
+/**
+ * A node that was just added has its panel brought into view, and its prompt can be typed at once. Any other panel
+ * comes whole into view with a click into its text: moving earlier would take the node from under a double click.
+ */
+export function useRevealedPanel(nodeId: string) {
   const canvas = useCanvas();
+  const ref = useRef<HTMLElement>(null);
   const [isFresh] = useState(() => canvas.document.getState().freshNodeId === nodeId);
+  const show = useCallback(() => {
+    if (ref.current) reveal(canvas, nodeId, ref.current);
+  }, [canvas, nodeId]);
   useEffect(() => {
     canvas.document.set({ freshNodeId: null });
-    if (isFresh && panel.current) reveal(canvas, nodeId, panel.current);
-  }, [canvas, isFresh, nodeId, panel]);
-  return isFresh;
+    if (isFresh) show();
+  }, [canvas, isFresh, show]);
+  return { ref, isFresh, show };
 }
