@@ -14,7 +14,7 @@ export const makePicture: Maker = async ({ host, services, config, controller },
       ? await services.requestEdit(one, prompt, images, undefined, { signal })
       : await services.requestGeneration(one, prompt, { signal });
   if (!picture) throw new RequestError(translate("apiErrors.noImageReturned"));
-  return services.storeCanvasImage(picture.dataUrl, assetTargetOf(host, nodeId));
+  return services.storeGeneratedImage(picture.dataUrl, assetTargetOf(host, nodeId));
 };
 
 export const makeFilm: Maker = async ({ host, services, config, controller }, { prompt, images }, nodeId) => {

@@ -2,11 +2,10 @@ import { requestAudioGeneration } from "../../generation/entry/request-audio.ts"
 import { requestEdit, requestGeneration } from "../../generation/entry/request-images.ts";
 import { requestImageQuestion } from "../../generation/entry/request-text.ts";
 import { requestVideoGeneration } from "../../generation/entry/request-video.ts";
-import { storeGeneratedAudio, storeGeneratedVideo } from "../../generation/entry/store-results.ts";
+import { storeGeneratedAudio, storeGeneratedImage, storeGeneratedVideo } from "../../generation/entry/store-results.ts";
 import { useAssetLibraryStore } from "../../generation/library/asset-library-store.ts";
 import { type LibraryAssetResolver, resolveLibraryAsset } from "../../generation/library/use-library-references.ts";
 import { retryNodeRemoteTask, startRemoteGeneration } from "../../generation/tasks/remote-tasks.ts";
-import { storeCanvasImage } from "../media/project-assets.ts";
 
 const resolveAsset: LibraryAssetResolver = (id) => resolveLibraryAsset(useAssetLibraryStore.getState().assets, id);
 
@@ -19,7 +18,7 @@ export const generationServices = {
   requestAudioGeneration,
   startRemoteGeneration,
   retryNodeRemoteTask,
-  storeCanvasImage,
+  storeGeneratedImage,
   storeGeneratedVideo,
   storeGeneratedAudio,
   resolveAsset,

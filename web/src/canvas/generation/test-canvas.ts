@@ -130,7 +130,7 @@ export class TestCanvas {
       return task;
     },
     retryNodeRemoteTask: async () => this.recovers,
-    storeCanvasImage: async (image) => ({ ...stored(String(image)), assetRef: undefined }),
+    storeGeneratedImage: async (image) => ({ ...stored(String(image)), assetRef: undefined }),
     storeGeneratedVideo: async (film) => stored("url" in film ? film.url : ""),
     storeGeneratedAudio: async (sound) => stored(await sound.text()),
     resolveAsset: (id) =>

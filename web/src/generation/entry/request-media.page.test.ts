@@ -8,7 +8,7 @@ import { standInUser } from "../shared/stand-ins.ts";
 import { requestAudioGeneration } from "./request-audio.ts";
 import { requestEdit, requestGeneration } from "./request-images.ts";
 import { requestVideoGeneration } from "./request-video.ts";
-import { storeGeneratedVideo } from "./store-results.ts";
+import { storeGeneratedAudio, storeGeneratedImage, storeGeneratedVideo } from "./store-results.ts";
 
 beforeAll(() => setUiLanguage("en-US"));
 afterAll(() => setUiLanguage("zh-CN"));
@@ -163,4 +163,22 @@ test("a model's script from a settings file makes the picture itself", async () 
     "run",
   );
   expect(await storeGeneratedVideo(film)).toMatchObject({ url: "http://127.0.0.1:9/f.mp4", mimeType: "video/mp4" });
+});
+
+test("a result that its project's folder doesn't take is kept by the page", async () => {
+  const refuse = async () => ({ ok: false, error: "disk full" });
+  const bridge = { agent: { ensureProjectWorkspace: refuse }, projectAssets: { write: refuse } };
+  const before = window.lumavane;
+  window.lumavane = bridge as unknown as typeof before;
+  try {
+    const target = { projectId: "p", canvasId: "c", source: { type: "generated" } } as const;
+    const image = await storeGeneratedImage(await readFileAsDataUrl(await picture(30, 20)), target);
+    expect(image).toMatchObject({ width: 30, assetRef: { backend: "indexeddb", storageKey: image.storageKey } });
+    expect((await getImageBlob(image.storageKey ?? ""))?.size).toBe(image.bytes);
+    const sound = await storeGeneratedAudio(new Blob(["sound"]), "mp3", target);
+    expect(sound.storageKey).toMatch(/^audio:/);
+    await expect(storeGeneratedImage("data:image/png;base64,AAAA", target)).rejects.toThrow();
+  } finally {
+    window.lumavane = before;
+  }
 });

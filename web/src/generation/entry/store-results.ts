@@ -1,6 +1,7 @@
 import { translate } from "../../app/i18n/runtime.ts";
+import { uploadImage } from "../../canvas/media/image-store.ts";
 import { uploadMedia, uploadRemoteMedia } from "../../canvas/media/media-store.ts";
-import { type CanvasAssetTarget, storeCanvasMedia } from "../../canvas/media/project-assets.ts";
+import { type CanvasAssetTarget, storeCanvasImage, storeCanvasMedia } from "../../canvas/media/project-assets.ts";
 import { downloadDirectly } from "../../canvas/media/remote-download.ts";
 import type { StoredMedia } from "../../types/media.ts";
 import type { RemoteTaskRunContext } from "../../types/remote-task.ts";
@@ -15,8 +16,32 @@ const sourceOf = (video: VideoResult): Blob | string => {
   return source;
 };
 
-const store = (film: Blob, target: CanvasAssetTarget | undefined): Promise<StoredMedia> =>
-  target ? storeCanvasMedia(film, target) : uploadMedia(film, "video");
+/**
+ * Keeps a result with its project, or in the page's database when it belongs to none. A folder that can't take it,
+ * because the disk is full or somebody removed it, doesn't cost the result either: it is paid for.
+ */
+async function store(
+  target: CanvasAssetTarget | undefined,
+  inProject: (target: CanvasAssetTarget) => Promise<StoredMedia>,
+  inPage: () => Promise<StoredMedia>,
+): Promise<StoredMedia> {
+  if (!target) return inPage();
+  try {
+    return await inProject(target);
+  } catch (error) {
+    console.error("[generation] a result didn't get into its project's folder:", error);
+    const kept = await inPage().catch(() => undefined);
+    if (!kept?.storageKey) throw error;
+    return { ...kept, assetRef: { backend: "indexeddb", storageKey: kept.storageKey } };
+  }
+}
+
+export const storeGeneratedImage = (image: string, target?: CanvasAssetTarget): Promise<StoredMedia> =>
+  store(
+    target,
+    (place) => storeCanvasImage(image, place),
+    () => uploadImage(image),
+  );
 
 async function readFilm(source: Blob | string): Promise<Blob> {
   const film = source instanceof Blob ? source : await downloadDirectly(source);
@@ -24,11 +49,15 @@ async function readFilm(source: Blob | string): Promise<Blob> {
   return film;
 }
 
-/** Keeps a film with its project, or in the page's database when it belongs to none. */
 export async function storeGeneratedVideo(video: VideoResult, target?: CanvasAssetTarget): Promise<StoredMedia> {
   const source = sourceOf(video);
   try {
-    return await store(await readFilm(source), target);
+    const film = await readFilm(source);
+    return await store(
+      target,
+      (place) => storeCanvasMedia(film, place),
+      () => uploadMedia(film, "video"),
+    );
   } catch (error) {
     // The film is there and paid for: its address is better than nothing.
     if (source instanceof Blob) throw error;
@@ -43,8 +72,14 @@ export const storeRemoteVideo = async (video: VideoResult, context: RemoteTaskRu
 const typed = (audio: Blob, format: string) =>
   audio.type.startsWith("audio/") ? audio : new Blob([audio], { type: audioMimeType(format) });
 
-export const storeGeneratedAudio = (audio: Blob, format = "mp3", target?: CanvasAssetTarget): Promise<StoredMedia> =>
-  target ? storeCanvasMedia(typed(audio, format), target) : uploadMedia(typed(audio, format), "audio");
+export function storeGeneratedAudio(audio: Blob, format = "mp3", target?: CanvasAssetTarget): Promise<StoredMedia> {
+  const sound = typed(audio, format);
+  return store(
+    target,
+    (place) => storeCanvasMedia(sound, place),
+    () => uploadMedia(sound, "audio"),
+  );
+}
 
 /** Keeps the sound of a long task until a canvas claims it. */
 export const storeTaskAudio = (audio: Blob, format: string, context: RemoteTaskRunContext): Promise<StoredMedia> =>
