@@ -1,3 +1,5 @@
+import { dropObjectUrl, makeObjectUrl } from "./object-urls.ts";
+
 interface FileContent {
   bytes: Uint8Array;
   record: { mimeType: string };
@@ -21,7 +23,7 @@ export class FileUrlCache {
   }
 
   add(key: string, content: FileContent): string {
-    const url = URL.createObjectURL(fileBlob(content));
+    const url = makeObjectUrl(fileBlob(content));
     this.#urls.set(key, url);
     this.#missing.delete(key);
     return url;
@@ -52,7 +54,7 @@ export class FileUrlCache {
 
   #drop(key: string): void {
     const url = this.#urls.get(key);
-    if (url) URL.revokeObjectURL(url);
+    if (url) dropObjectUrl(url);
     this.#urls.delete(key);
     this.#notices.set(key, (this.#notices.get(key) ?? 0) + 1);
   }

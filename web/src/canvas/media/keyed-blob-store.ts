@@ -2,6 +2,7 @@ import { SerialQueues } from "../../lib/serial-queues.ts";
 import type { KeyValueStore } from "../../lib/storage/database.ts";
 import type { ProvisionalLease } from "../../types/media.ts";
 import type { RemoteTaskRunContext } from "../../types/remote-task.ts";
+import { dropObjectUrl, makeObjectUrl } from "./object-urls.ts";
 import { assertRunning, type RunContext } from "./run-context.ts";
 
 /** A blob that was stored for a remote task could not be taken away again after another failure. */
@@ -52,7 +53,7 @@ export class KeyedBlobStore {
   async store<M>(storageKey: string, blob: Blob, options: StoreOptions<M>): Promise<StoredBlob<M>> {
     const { context, leased, measure } = options;
     const generation = this.#raise(storageKey);
-    const url = URL.createObjectURL(blob);
+    const url = makeObjectUrl(blob);
     try {
       const measured = await measure(url);
       assertRunning(context);
@@ -65,7 +66,7 @@ export class KeyedBlobStore {
       this.#cacheUrl(storageKey, url);
       return { url, storageKey, measured, ...(leased && { provisionalLease: { storageKey, generation } }) };
     } catch (error) {
-      URL.revokeObjectURL(url);
+      dropObjectUrl(url);
       try {
         await this.#queues.run(storageKey, () => this.#remove(storageKey, generation));
       } catch (failure) {
@@ -91,7 +92,7 @@ export class KeyedBlobStore {
         throw error;
       }
     });
-    return this.#cacheUrl(key, URL.createObjectURL(blob));
+    return this.#cacheUrl(key, makeObjectUrl(blob));
   }
 
   async get(key: string): Promise<Blob | null> {
@@ -108,9 +109,7 @@ export class KeyedBlobStore {
     // Another reader, or a newer blob, may have come first.
     const known = this.#urls.get(key);
     if (known) return known;
-    return this.#isCurrent(key, generation)
-      ? this.#cacheUrl(key, URL.createObjectURL(blob))
-      : this.resolveUrl(key, fallback);
+    return this.#isCurrent(key, generation) ? this.#cacheUrl(key, makeObjectUrl(blob)) : this.resolveUrl(key, fallback);
   }
 
   /** Claims a leased blob: it becomes an ordinary stored one. */
@@ -217,7 +216,7 @@ export class KeyedBlobStore {
     }
     if (!this.#isCurrent(key, generation)) return;
     const url = this.#urls.get(key);
-    if (url) URL.revokeObjectURL(url);
+    if (url) dropObjectUrl(url);
     this.#urls.delete(key);
     this.#unplaced.delete(key);
     this.#failedCleanups.delete(key);

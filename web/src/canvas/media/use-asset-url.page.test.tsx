@@ -43,3 +43,14 @@ test("an address follows its file: there, gone, back again", async () => {
   await expect.poll(() => result.current.status).toBe("ready");
   expect(reads).toBe(2);
 });
+
+test("an address of an earlier page is never asked for", async () => {
+  const urls: string[] = [];
+  const { result } = await renderHook(() => {
+    const asset = useAssetUrl(null, "blob:http://localhost/of-an-earlier-page");
+    urls.push(asset.url);
+    return asset;
+  });
+  expect(result.current.status).toBe("missing");
+  expect(urls.join("")).toBe("");
+});

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { assertNever } from "../../lib/assert-never.ts";
 import type { AssetRef } from "../../types/media.ts";
+import { livingUrl } from "./object-urls.ts";
 import { isCanvasAssetMissing, onCanvasAssetChanged, resolveCanvasAssetUrl } from "./project-assets.ts";
 
 export interface AssetUrl {
@@ -23,7 +24,9 @@ export function assetRefKey(ref: AssetRef): string {
 }
 
 /** A displayable address for a reference, which follows the file on disk. */
-export function useAssetUrl(ref: AssetRef | null | undefined, fallback = ""): AssetUrl {
+export function useAssetUrl(ref: AssetRef | null | undefined, content = ""): AssetUrl {
+  const fallback = livingUrl(content);
+  const isLost = fallback !== content;
   const [state, setState] = useState<AssetUrl>({ url: fallback, status: ref ? "loading" : "ready" });
   const latest = useRef(ref);
   latest.current = ref;
@@ -32,7 +35,7 @@ export function useAssetUrl(ref: AssetRef | null | undefined, fallback = ""): As
   useEffect(() => {
     const current = key === null ? null : latest.current;
     if (!current) {
-      setState({ url: fallback, status: "ready" });
+      setState({ url: fallback, status: isLost ? "missing" : "ready" });
       return;
     }
     setState({ url: fallback, status: "loading" });
@@ -42,7 +45,8 @@ export function useAssetUrl(ref: AssetRef | null | undefined, fallback = ""): As
       const turn = newest;
       const url = await resolveCanvasAssetUrl(current, fallback);
       if (turn !== newest) return;
-      setState(isCanvasAssetMissing(current) ? { url: fallback, status: "missing" } : { url, status: "ready" });
+      const isMissing = isCanvasAssetMissing(current) || !url;
+      setState(isMissing ? { url: fallback, status: "missing" } : { url, status: "ready" });
     };
     void resolve();
     const off =
@@ -59,7 +63,7 @@ export function useAssetUrl(ref: AssetRef | null | undefined, fallback = ""): As
       newest = -1;
       if (off) off();
     };
-  }, [key, fallback]);
+  }, [key, fallback, isLost]);
 
   return state;
 }

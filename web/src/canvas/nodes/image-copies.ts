@@ -42,6 +42,15 @@ export function copyEdge(shownEdge: number, naturalEdge: number): number | null 
 const keyOf = (url: string, edge: number) => `${edge} ${url}`;
 export const finishedCopy = (url: string, edge: number): string | undefined => finished.get(keyOf(url, edge));
 
+/** The largest copy that is done and no larger than that: better than nothing while the right one is being made. */
+export function coarserCopy(url: string, edge: number): string | undefined {
+  for (let size = edge; size >= SMALLEST_COPY; size /= 2) {
+    const copy = finishedCopy(url, size);
+    if (copy) return copy;
+  }
+  return undefined;
+}
+
 /** A small copy of a large picture: a board of hundreds would fill the memory with pixels that nobody sees. */
 export function smallCopy(url: string, size: { width: number; height: number }, edge: number): Promise<string> {
   const key = keyOf(url, edge);

@@ -11,6 +11,7 @@ import { connectionDrag } from "./interaction/connection-drag.ts";
 import { followPointer } from "./interaction/follow-pointer.ts";
 import { createHeldKeys, type HeldKeys } from "./interaction/held-keys.ts";
 import { resizeGesture } from "./interaction/resize-node.ts";
+import { selectNode } from "./interaction/selection.ts";
 
 /** Everything that belongs to one open canvas. It is made when the canvas opens and goes with it. */
 export interface OpenCanvas {
@@ -57,12 +58,14 @@ export function openCanvas({ projectId, canvasId, content, viewport, history: op
       connect(event, nodeId, handleType) {
         event.stopPropagation();
         event.preventDefault();
+        selectNode(document, event, nodeId);
         const client = { x: event.clientX, y: event.clientY };
         followPointer(event.nativeEvent, connectionDrag(canvas, client, { nodeId, handleType }));
       },
       resize(event, nodeId, corner) {
         event.stopPropagation();
         event.preventDefault();
+        selectNode(document, event, nodeId);
         const node = document.node(nodeId);
         if (node) followPointer(event.nativeEvent, resizeGesture(canvas, node, corner));
       },

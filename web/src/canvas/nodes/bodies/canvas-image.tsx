@@ -4,7 +4,7 @@ import { useTranslation } from "../../../app/i18n/runtime.ts";
 import { cn } from "../../../app/ui/cn.ts";
 import type { NodeMetadata } from "../../../types/canvas.ts";
 import { useAssetUrl } from "../../media/use-asset-url.ts";
-import { copyEdge, finishedCopy, smallCopy } from "../image-copies.ts";
+import { coarserCopy, copyEdge, finishedCopy, smallCopy } from "../image-copies.ts";
 import { useRestingZoom } from "../use-resting-zoom.ts";
 import { Face } from "./face.tsx";
 
@@ -60,8 +60,7 @@ function useSizedUrl(url: string, { naturalWidth = 0, naturalHeight = 0, mimeTyp
     };
   }, [url, edge, naturalWidth, naturalHeight]);
   if (edge === null) return url;
-  // An older copy is better than nothing while the right one is being made.
-  return finishedCopy(url, edge) ?? (copy?.of === url ? copy.url : "");
+  return finishedCopy(url, edge) ?? (copy?.of === url ? copy.url : coarserCopy(url, edge)) ?? "";
 }
 
 interface CanvasImageProps {
@@ -77,7 +76,8 @@ export function CanvasImage({ medium, title, edge, isStretched = false }: Canvas
   const { url, isMissing, onError } = useShownMedium(medium);
   const shown = useSizedUrl(url, medium, edge);
   if (isMissing) return <MissingFile />;
-  if (!shown) return null;
+  // Until there is something to see, the picture's place: a board that opens must not look empty.
+  if (!shown) return <div className="size-full bg-(--node-faint)" />;
   return (
     <img
       src={shown}
