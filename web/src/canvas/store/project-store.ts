@@ -345,4 +345,10 @@ if (globalThis.indexedDB) {
     // The browser then asks whether to leave.
     if (page.keeper.holdsUnwritable()) event.preventDefault();
   });
+  // On a full disk browsers throw away what web sites keep, unless they were asked not to.
+  const stop = useProjectStore.subscribe(({ projects }) => {
+    if (projects.length === 0) return;
+    stop();
+    void navigator.storage?.persist().catch(() => undefined);
+  });
 }
