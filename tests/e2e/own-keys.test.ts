@@ -1,0 +1,138 @@
+import { readdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { Page } from "playwright";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { makePicture } from "../stand-ins/media.ts";
+import { type StandIns, startStandIns } from "../stand-ins/server.ts";
+import { Program } from "../support/program.ts";
+
+let standIns: StandIns;
+let program: Program;
+let page: Page;
+const button = (name: string) => page.getByRole("button", { name, exact: true });
+const asked = (key: string) => standIns.requests.filter((request) => request.key === key);
+
+beforeAll(async () => {
+  standIns = await startStandIns();
+  program = await Program.start({ env: { SERVICE_openai: standIns.url, "SERVICE_fal-catalog": "http://127.0.0.1:9" } });
+  page = await program.page();
+  await page.evaluate(() => localStorage.setItem("lumavane:locale", "en-US"));
+  await page.reload();
+});
+afterAll(async () => {
+  await program?.dispose();
+  await standIns?.close();
+});
+
+async function openSettings() {
+  page.setDefaultTimeout(15_000);
+  await button("Settings").click();
+  await page.getByRole("menuitem", { name: "Models & API" }).click();
+  await button("Add provider").waitFor();
+}
+
+/** A configuration node that is given the text. */
+async function openConfigurationOf(text: string) {
+  await page.evaluate(() => {
+    location.hash = "#/projects";
+  });
+  await button("New project").first().click();
+  await button("Create").click();
+  await button("Add node").click();
+  await page.getByRole("menuitem", { name: "Text", exact: true }).click();
+  await page.getByText("Double-click to edit text").dblclick();
+  await page.keyboard.type(text);
+  await page.keyboard.press("Escape");
+  await button("Generate image from text").click();
+  await button("Compose prompt").waitFor();
+}
+
+test("a provider is added with its key, and answers from then on", async () => {
+  await openSettings();
+  await button("Add provider").click();
+  await page.getByRole("menuitem", { name: "Custom provider" }).click();
+  expect(await page.getByLabel("Provider name").inputValue()).toBe("Provider 2");
+  // The address of a new provider is the one that the environment names.
+  expect(await page.getByLabel("API endpoint").inputValue()).toBe(standIns.url);
+  await page.getByLabel("API Key").fill("mine");
+  await button("Select models").click();
+  await button("Fetch model list").click();
+  await page.getByText("Fetched 4 models").waitFor();
+  await button("Select all in this list").click();
+  await button("Confirm").click();
+  await button("Save").click();
+
+  // With the first provider go the models that were the default ones.
+  await button("Delete").first().click();
+  await button("Close").click();
+  await openConfigurationOf("Hi");
+  await button("Text").click();
+  await button("Generate text").click();
+  await page.getByText("You asked: Hi").waitFor();
+  expect(asked("mine").map(({ method, path }) => `${method} ${path}`)).toEqual([
+    "GET /v1/models",
+    "POST /v1/responses",
+  ]);
+  expect(asked("mine")[1]?.body).toEqual({
+    model: "gpt-5.5",
+    input: [{ role: "user", content: "Hi" }],
+    stream: true,
+  });
+});
+
+test("a deleted model stays deleted when the program starts again", async () => {
+  await openSettings();
+  await button("Edit").click();
+  await button("Delete model").first().click();
+  await button("Save").click();
+  const stored = () => page.evaluate(() => JSON.parse(localStorage.getItem("lumavane:ai_config_store") ?? "null"));
+  const before = await stored();
+  expect(before).toEqual({ state: { config: expect.anything(), webdav: expect.anything() }, version: 0 });
+  page = await program.restart();
+  await openSettings();
+  await page.getByText("OpenAI · 3 models").waitFor();
+  expect((await stored()).state.config.models).toEqual(before.state.config.models);
+  await button("Close").click();
+});
+
+test("without fal's catalogue its built-in endpoints are offered", async () => {
+  await openSettings();
+  await button("Add provider").click();
+  await page.getByRole("menuitem", { name: "fal" }).click();
+  await button("Select models").click();
+  await button("Search").click();
+  await page.getByText("Showing 36 reviewed built-in endpoints").waitFor();
+  expect(await page.getByRole("checkbox").count()).toBe(36);
+  await button("Confirm").click();
+  await button("Save").click();
+  await button("Close").click();
+});
+
+test("a script out of a settings file makes the picture, in place of a request", async () => {
+  await openSettings();
+  const picture = makePicture("script");
+  const script = `const prompt2 = prompt; return [{ b64_json: "${picture.toString("base64")}" }]`;
+  const channels = [{ id: "own", apiKey: "script", models: [{ name: "own", capability: "image", script }] }];
+  const file = {
+    app: "lumavane",
+    version: 1,
+    config: { channels, imageModel: "own::own", canvasImageCount: "1" },
+    webdav: {},
+  };
+  const buffer = Buffer.from(JSON.stringify(file));
+  await page.locator("input[type=file]").setInputFiles({ name: "a.json", mimeType: "application/json", buffer });
+  await page.getByText("Settings and preferences imported").waitFor();
+  await button("Close").click();
+
+  const before = standIns.requests.length;
+  await openConfigurationOf("a cat");
+  await page.getByRole("button", { name: /^Generate \d/ }).click();
+  const folder = join(program.home, "lumavane-workspace");
+  const pictures = async () =>
+    (await readdir(folder, { recursive: true }))
+      .filter((name) => name.endsWith(".png"))
+      .map((name) => join(folder, name));
+  await expect.poll(pictures).toHaveLength(1);
+  expect(await readFile((await pictures())[0] ?? "")).toEqual(picture);
+  expect(standIns.requests.length).toBe(before);
+});
