@@ -67,6 +67,8 @@ interface RemoteMediaTaskBase {
   phase?: RemoteMediaTaskPhase;
   progress?: number;
   error?: string;
+  /** Its service says itself that it has failed, so that only another generation can help. */
+  hasNoResult?: boolean;
   lastPolledAt?: number;
   queryRetryStartedAt?: number;
   recoveryRequested?: boolean;

@@ -17,7 +17,12 @@ export type RemoteQueryResult =
       recoveryPhase?: RemoteRecoveryPhase;
     }
   | { status: "succeeded"; result: GenerationResult }
-  | { status: "failed"; error: string }
+  | {
+      status: "failed";
+      error: string;
+      /** The service itself says that the task has failed: there is no result that could still be fetched. */
+      hasNoResult?: boolean;
+    }
   | { status: "submission_unknown"; error: string };
 
 /** The configuration with the channel's address, key and format laid over it, for one model. */

@@ -4,7 +4,7 @@ import { RequestError } from "../shared/errors.ts";
 import { list, record, textOf } from "../shared/json.ts";
 import { textParam } from "./context.ts";
 import type { AdapterContext, RemoteMediaAdapter, RemoteQueryResult } from "./contract.ts";
-import { askService, failed, finishedFilm, pending } from "./task-request.ts";
+import { askService, failed, failedForGood, finishedFilm, pending } from "./task-request.ts";
 
 function firstFrame(image: string | undefined): Record<string, unknown> {
   const head = image?.slice(0, image.indexOf(",") + 1) ?? "";
@@ -36,7 +36,7 @@ function withKey(address: string, apiKey: string): string {
 
 function readOperation(answer: unknown, apiKey: string): RemoteQueryResult {
   const { error, done, response } = record(answer);
-  if (error) return failed(textOf(record(error).message) || translate("apiErrors.geminiVideoGenerationFailed"));
+  if (error) return failedForGood(textOf(record(error).message) || translate("apiErrors.geminiVideoGenerationFailed"));
   if (done !== true) return pending("running");
   const [sample] = list(record(record(response).generateVideoResponse).generatedSamples);
   const address = textOf(record(record(sample).video).uri);

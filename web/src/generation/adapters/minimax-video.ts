@@ -5,7 +5,7 @@ import { RequestError } from "../shared/errors.ts";
 import { record, textOf } from "../shared/json.ts";
 import type { AdapterContext, RemoteMediaAdapter, RemoteQueryResult } from "./contract.ts";
 import { minimaxVideoApiVersion, minimaxVideoBody } from "./minimax-video-body.ts";
-import { askService, failed, finishedFilm, pending, type TaskQuestion } from "./task-request.ts";
+import { askService, failed, failedForGood, finishedFilm, pending, type TaskQuestion } from "./task-request.ts";
 
 const NO_ADDRESS = "MiniMax did not return a video download URL";
 const FAILED = "MiniMax video generation failed";
@@ -34,7 +34,7 @@ async function queryCurrent(question: TaskQuestion): Promise<RemoteQueryResult> 
       return address ? finishedFilm(address) : failed(NO_ADDRESS);
     case "failed":
     case "cancelled":
-      return failed(textOf(record(task.error).message) || FAILED);
+      return failedForGood(textOf(record(task.error).message) || FAILED);
     default:
       return failed(minimaxFailure(answer) ?? UNSUPPORTED);
   }
@@ -73,7 +73,7 @@ async function queryFormer(question: TaskQuestion): Promise<RemoteQueryResult> {
     case "failed":
     case "cancelled":
       // What the service says beside it is that the question was answered with success.
-      return failed(textOf(answer.error_message) || FAILED);
+      return failedForGood(textOf(answer.error_message) || FAILED);
     default:
       return failed(UNSUPPORTED);
   }

@@ -5,7 +5,7 @@ import { RequestError } from "../shared/errors.ts";
 import { assertOwnKey } from "../shared/own-key.ts";
 import { textParam } from "./context.ts";
 import type { AdapterContext, AdapterQueryContext, RemoteMediaAdapter, RemoteQueryResult } from "./contract.ts";
-import { failed } from "./task-request.ts";
+import { failedForGood } from "./task-request.ts";
 
 function validate({ config }: AdapterContext): void {
   assertOwnKey(config, "video");
@@ -16,7 +16,7 @@ function validate({ config }: AdapterContext): void {
 async function query({ config, taskId, signal, onPhase }: AdapterQueryContext): Promise<RemoteQueryResult> {
   const state = await queryOpenAIVideo(config, taskId, { signal, onDownload: async () => onPhase?.("downloading") });
   if (state.status === "pending") return { status: "pending", phase: "running" };
-  if (state.status === "failed") return failed(state.error);
+  if (state.status === "failed") return failedForGood(state.error);
   const source = state.film;
   const mimeType = (source instanceof Blob && source.type) || "video/mp4";
   return { status: "succeeded", result: { kind: "video", source, mimeType } };

@@ -17,6 +17,12 @@ export async function askService(request: AxiosRequestConfig & { signal?: AbortS
 }
 
 export const failed = (error: string): RemoteQueryResult => ({ status: "failed", error });
+/** The service says that the task has failed, and not only that it can't be read. */
+export const failedForGood = (error: string): RemoteQueryResult => ({
+  status: "failed",
+  error,
+  hasNoResult: true,
+});
 export const pending = (phase: "queued" | "running"): RemoteQueryResult => ({ status: "pending", phase });
 
 /** A finished film, which whoever follows the task fetches from its address. */

@@ -31,7 +31,10 @@ test.each([
   expect(answers[2]).toMatchObject({ status: "succeeded", result: { kind } });
 
   const lost = await one.submit({ prompt: "a cat [fail]" });
-  expect((await outcome(one, lost.taskId)).at(-1)).toEqual({ status: "failed", error: expect.stringMatching(/fail/) });
+  expect((await outcome(one, lost.taskId)).at(-1)).toEqual({
+    ...{ status: "failed", error: expect.stringMatching(/fail/) },
+    hasNoResult: true,
+  });
 
   await one.answerNext({ status: 503, body: { error: { message: "busy" } } });
   await expect(one.query(taskId)).rejects.toMatchObject({ message: "busy", status: 503 });

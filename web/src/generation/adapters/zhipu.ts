@@ -2,7 +2,7 @@ import { RequestError } from "../shared/errors.ts";
 import { bearer, JSON_TYPE } from "../shared/http.ts";
 import { list, record, textOf } from "../shared/json.ts";
 import type { AdapterContext, RemoteMediaAdapter, RemoteQueryResult } from "./contract.ts";
-import { askService, failed, finishedFilm, pending } from "./task-request.ts";
+import { askService, failed, failedForGood, finishedFilm, pending } from "./task-request.ts";
 
 type Modality = "image" | "video";
 
@@ -77,9 +77,9 @@ function finished(body: Record<string, unknown>, modality: Modality): RemoteQuer
 function readTask(answer: unknown, modality: Modality): RemoteQueryResult {
   const body = record(answer);
   if (body !== answer) return failed("Zhipu returned an invalid media task payload");
-  const failure = () => failed(messageOf(body, `Zhipu ${modality} task failed`));
+  const failure = messageOf(body, `Zhipu ${modality} task failed`);
   const { task_status: status } = body;
-  if (body.error) return failure();
+  if (body.error) return failed(failure);
   if (status === undefined || status === null || status === "") {
     return failed("Zhipu did not return a media task status");
   }
@@ -91,7 +91,7 @@ function readTask(answer: unknown, modality: Modality): RemoteQueryResult {
       return finished(body, modality);
     case "FAIL":
     case "FAILED":
-      return failure();
+      return failedForGood(failure);
     default:
       return failed("Zhipu returned an unsupported media task status");
   }

@@ -19,9 +19,10 @@ export const getNodeRemoteTask = (node: CanvasNode): { task?: NodeRemoteTaskSumm
   errorDetails: itemOf(node)?.errorDetails ?? node.metadata.errorDetails,
 });
 
-/** Whether the service can be asked for this result again. Without its id, or without a record, there is nothing to ask for. */
-export const isRefetchable = ({ capability, adapterId, remoteTaskId }: RemoteMediaTask): boolean =>
+/** Whether the service can be asked for this result again. Without the task's id there is nothing to ask for. */
+export const isRefetchable = ({ capability, adapterId, remoteTaskId, hasNoResult }: RemoteMediaTask): boolean =>
   remoteTaskId !== undefined &&
+  !hasNoResult &&
   (capability === "video" || (capability === "image" && REFETCHABLE_IMAGES.includes(adapterId ?? "")));
 
 /** Whether a retry fetches the result that exists already, instead of paying for another one. */

@@ -46,6 +46,7 @@ export type TaskPatch = Partial<
     | "phase"
     | "progress"
     | "error"
+    | "hasNoResult"
     | "remoteTaskId"
     | "deadlineAt"
     | "lastPolledAt"
@@ -104,6 +105,7 @@ const isTask = shape({
   phase: optional(oneOf(REMOTE_TASK_PHASES)),
   progress: optional(isNumber),
   error: optional(isText),
+  hasNoResult: optional((value) => typeof value === "boolean"),
   lastPolledAt: optional(isNumber),
   queryRetryStartedAt: optional(isNumber),
   recoveryRequested: optional((value) => typeof value === "boolean"),

@@ -138,6 +138,14 @@ test("a film is asked for once, followed through a restart, and kept", async () 
   expect((await getMediaBlob(storageKey))?.type).toBe("video/mp4");
 });
 
+test("a film that its service has failed isn't asked for again: only another one can help", async () => {
+  const one = room("refused", FILM);
+  await one.start({ prompt: "a cat [fail]" });
+  await one.ended("failed");
+  expect(one.text()).toBe("the film failed");
+  expect(await one.retry()).toBe(false);
+});
+
 test("a page that dies while it submits never submits again", async () => {
   const one = room("killed", FILM);
   await one.user.answerNext({ lost: "silent" });

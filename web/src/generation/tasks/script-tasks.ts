@@ -41,7 +41,7 @@ export function readScriptAnswer(capability: Capability, answer: unknown): Remot
   }
   if (status === "failed") {
     if (!textOf(error)) throw new Error("failed task must return error");
-    return { status, error: textOf(error) };
+    return { status, error: textOf(error), hasNoResult: true };
   }
   if (status !== "pending") throw new Error("query script must return status pending, succeeded, or failed");
   if (phase !== undefined && phase !== "queued" && phase !== "running") {

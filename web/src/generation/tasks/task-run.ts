@@ -165,8 +165,13 @@ export class TaskRun {
         return POLL_INTERVAL_MS;
       }
       case "failed":
+        return this.#end({
+          status: "failed",
+          error: formatGenerationError(answer.error),
+          hasNoResult: answer.hasNoResult,
+        });
       case "submission_unknown":
-        return this.#end({ status: answer.status, error: formatGenerationError(answer.error) });
+        return this.#end({ status: "submission_unknown", error: formatGenerationError(answer.error) });
       case "succeeded":
         return this.#deliver(task, answer.result);
       default:

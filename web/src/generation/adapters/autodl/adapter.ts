@@ -4,7 +4,7 @@ import { isAbort, RequestError } from "../../shared/errors.ts";
 import { JSON_TYPE, sendRequest } from "../../shared/http.ts";
 import { list, record, textOf } from "../../shared/json.ts";
 import type { AdapterContext, RemoteMediaAdapter, RemoteQueryResult } from "../contract.ts";
-import { failed, pending } from "../task-request.ts";
+import { failed, failedForGood, pending } from "../task-request.ts";
 import { isWebAddress, refuse, validateAutodlRequest } from "./request.ts";
 
 const ROOTS = ["", "/api/v1", "/api/v1/comfyui"];
@@ -96,8 +96,10 @@ export function readAutodlResult(body: Record<string, unknown>, token: string): 
     case "COMPLETED":
       return finished(data.results);
     default: {
-      const fallback = status === "FAILED" ? translate("autodlGeneration.failed") : unknown;
-      return failed(redactAutodlMessage(data, token, redactAutodlMessage(body, token, fallback)));
+      const hasNoResult = status === "FAILED";
+      const fallback = hasNoResult ? translate("autodlGeneration.failed") : unknown;
+      const error = redactAutodlMessage(data, token, redactAutodlMessage(body, token, fallback));
+      return hasNoResult ? failedForGood(error) : failed(error);
     }
   }
 }

@@ -32,7 +32,7 @@ test("a workflow is run with the bare token, which no message repeats", async ()
   expect(ask?.path).toBe(`/api/v1/comfyui/comfyui_workflow/result/${taskId}`);
 
   await user.setTasks("failed");
-  expect(await user.query(taskId)).toEqual({ status: "failed", error: "refused: [redacted]" });
+  expect(await user.query(taskId)).toEqual({ status: "failed", error: "refused: [redacted]", hasNoResult: true });
   await user.answerNext({ status: 400, body: { msg: `bad ${FRAME} for group-token` } });
   const error = await user.submit().catch((refused: unknown) => refused);
   expect(error).toMatchObject({ message: "bad [media] for [redacted]", status: 400 });

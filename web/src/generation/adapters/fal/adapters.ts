@@ -3,7 +3,7 @@ import { getFalProfile } from "../../../lib/models/fal/profiles.ts";
 import { record, textOf } from "../../shared/json.ts";
 import { loadFalAssessment } from "../../sources/fal-assessments.ts";
 import type { AdapterContext, AdapterQueryContext, RemoteMediaAdapter, RemoteQueryResult } from "../contract.ts";
-import { failed, pending } from "../task-request.ts";
+import { failed, failedForGood, pending } from "../task-request.ts";
 import { buildFalInput, type FalInput } from "./input.ts";
 import { readFalOutput } from "./output.ts";
 import { askFalQueue, toFalError } from "./transport.ts";
@@ -54,6 +54,10 @@ function isTemporary(error: unknown): boolean {
   return code === NO_ANSWER || status === TOO_MANY || Number(status) >= 500;
 }
 
+/** The job's own end, and not a refusal to tell about it. */
+const isJobFailure = (error: unknown): boolean =>
+  error instanceof Error && /^fal_http_4(?:00|22)$/.test(error.message) && record(error).status === undefined;
+
 const RESULT_RETRIES_MS = [500, 1_000, 2_000];
 
 /** A failed job counts as completed, and tells its failure where its result is asked for. */
@@ -91,7 +95,8 @@ async function queryFalTask(context: AdapterQueryContext, modality: FalModality)
     return await readTask(context, modality);
   } catch (error) {
     if (context.signal?.aborted || isTemporary(error)) throw error;
-    return failed(String(record(toFalError(error)).message));
+    const text = String(record(toFalError(error)).message);
+    return isJobFailure(error) ? failedForGood(text) : failed(text);
   }
 }
 

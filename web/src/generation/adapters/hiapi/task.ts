@@ -5,7 +5,7 @@ import { RequestError, toRequestError } from "../../shared/errors.ts";
 import { bearer, JSON_TYPE, sendRequest } from "../../shared/http.ts";
 import { list, record, textOf } from "../../shared/json.ts";
 import type { AdapterContext, PendingSubmissionError, RemoteQueryResult } from "../contract.ts";
-import { askService, failed, finishedFilm, pending, type TaskQuestion } from "../task-request.ts";
+import { askService, failed, failedForGood, finishedFilm, pending, type TaskQuestion } from "../task-request.ts";
 
 export interface HiapiTaskBody {
   model: string;
@@ -99,7 +99,7 @@ export async function queryHiapiTask(
       return pending("running");
     case "fail": {
       const said = textOf(error) || textOf(record(error).message) || textOf(message);
-      return failed(said || translate("apiErrors.hiapiTaskFailed", { type }));
+      return failedForGood(said || translate("apiErrors.hiapiTaskFailed", { type }));
     }
     case "success":
       return finished(output, type, config.audioFormat);
