@@ -1,4 +1,5 @@
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
+import { isAiConfigReady } from "../../generation/config/model-config.ts";
 import { getModelName } from "../../generation/config/model-refs.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
@@ -30,7 +31,7 @@ export function GenerationControls({ node, mode, config, placement }: Generation
         value={config.model}
         currentLabel={getModelName(config.model)}
         onChange={(model) => change(modelChangePatch({ mode, config, metadata, model }))}
-        onMissingConfig={() => openSettings(true)}
+        onMissingConfig={() => openSettings(!isAiConfigReady(config, config.model, mode))}
         className="h-9 max-w-48"
       />
       <SettingsPill

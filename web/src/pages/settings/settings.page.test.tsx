@@ -76,6 +76,20 @@ test("a provider is added with its address and key, and its models are chosen fr
   });
 });
 
+test("whoever lacked a key is told so, and is back with models that can be asked once it is saved", async () => {
+  await openSettings();
+  useAiConfigStore.getState().openConfigDialog(true);
+  await expect.element(page.getByText("Configure a model and API key first")).toBeVisible();
+  await addProvider("Zhipu");
+  await expect.element(page.getByLabelText("API Key")).toHaveFocus();
+  await userEvent.keyboard("settings-3");
+  await button("Save").click();
+  await expect.element(page.getByText("Settings saved. You can continue creating")).toBeVisible();
+  expect(useAiConfigStore.getState().isConfigOpen).toBe(false);
+  const { id } = config().channels[1] ?? {};
+  expect(config()).toMatchObject({ imageModel: `${id}::glm-image`, audioModel: DEFAULT_AI_CONFIG.audioModel });
+});
+
 test("a service without a list of models takes nothing away", async () => {
   const { url } = standInUser("");
   const channel = { id: "a", apiKey: "settings-2", baseUrl: `${url}/nothing`, models: ["first"] };

@@ -1,4 +1,4 @@
-import { listModelRefs } from "../../../generation/config/model-config.ts";
+import { isAiConfigReady, listModelRefs } from "../../../generation/config/model-config.ts";
 import { listAllModelRefs, sanitizeModelRef } from "../../../generation/config/model-refs.ts";
 import type { AiConfig, Channel, ModelCapability, ModelRef } from "../../../types/ai-config.ts";
 
@@ -9,7 +9,7 @@ export function pickChannelModel(config: AiConfig, capability: ModelCapability, 
   return refs.includes(kept) ? kept : (refs[0] ?? "");
 }
 
-/** The configuration with another list of channels: default models never point to what is gone. */
+/** The configuration with another list of channels: default models point to what is there and has a key. */
 export function applyChannelList(config: AiConfig, channels: Channel[]): AiConfig {
   const [first] = channels;
   const next: AiConfig = {
@@ -20,7 +20,11 @@ export function applyChannelList(config: AiConfig, channels: Channel[]): AiConfi
     apiKey: first?.apiKey || config.apiKey,
     apiFormat: first?.apiFormat || config.apiFormat,
   };
-  const pick = (capability: ModelCapability, old: ModelRef) => pickChannelModel(next, capability, old);
+  const pick = (capability: ModelCapability, old: ModelRef) => {
+    const model = pickChannelModel(next, capability, old);
+    const isReady = (ref: ModelRef) => isAiConfigReady(next, ref, capability);
+    return isReady(model) ? model : (listModelRefs(next, capability).find(isReady) ?? model);
+  };
   return {
     ...next,
     imageModel: pick("image", config.imageModel),

@@ -11,6 +11,7 @@ import {
   DropdownMenuTrigger,
 } from "../../../app/ui/dropdown-menu.tsx";
 import { IconButton } from "../../../app/ui/icon-button.tsx";
+import { InlineNotice } from "../../../app/ui/inline-notice.tsx";
 import { notify } from "../../../app/ui/notify.tsx";
 import { useAiConfigStore } from "../../../generation/config/ai-config-store.ts";
 import { CHANNEL_PRESETS } from "../../../generation/config/channel-presets.ts";
@@ -54,9 +55,12 @@ function deleteChannel(id: string) {
 
 function saveChannel(saved: Channel) {
   changeChannels((channels) => channels.map((channel) => (channel.id === saved.id ? saved : channel)));
-  const { shouldPromptContinue, clearPromptContinue } = useAiConfigStore.getState();
-  if (!shouldPromptContinue) return;
+  const { shouldPromptContinue, clearPromptContinue, setConfigDialogOpen } = useAiConfigStore.getState();
+  const isUsable = Boolean(saved.apiKey.trim() && saved.baseUrl.trim() && saved.models.length > 0);
+  if (!shouldPromptContinue || !isUsable) return;
   clearPromptContinue();
+  // Back to what asked for the key.
+  setConfigDialogOpen(false);
   notify("success", translate("config.savedContinue"));
 }
 
@@ -75,10 +79,12 @@ function protocolOf(channel: Channel): string {
 export function ChannelsTab() {
   const { t } = useTranslation();
   const channels = useAiConfigStore((state) => state.config.channels);
+  const isWaitedFor = useAiConfigStore((state) => state.shouldPromptContinue);
   const [editedId, setEditedId] = useState("");
   const edited = channels.find(({ id }) => id === editedId);
   return (
     <div className="flex flex-col gap-4">
+      {isWaitedFor && <InlineNotice kind="warning">{t("workbench.configFirst")}</InlineNotice>}
       <div className="flex items-start justify-between gap-4">
         <p className="text-muted-foreground text-sm leading-relaxed">{t("config.channels.description")}</p>
         <DropdownMenu>
