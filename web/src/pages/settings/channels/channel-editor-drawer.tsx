@@ -184,7 +184,7 @@ function ChannelForm({
               t("config.modelInference.automatic"),
             ].join(language === "zh-CN" ? "" : " ")}
             action={
-              <div className="flex flex-wrap justify-end gap-2">
+              <div className="flex flex-wrap justify-end gap-2 sm:shrink-0">
                 {isHiapi && <HiapiCatalogButton />}
                 <Button variant="outline" onClick={() => setChoosing(true)}>
                   <ListChecks aria-hidden />
