@@ -2,27 +2,44 @@ import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { RouterProvider } from "react-router/dom";
 import { registerBuiltinNodeTypes } from "../canvas/model/builtin-node-types.ts";
+import { isOurTurn, nextTurn } from "../lib/storage/writing-turn.ts";
 import { initAnalytics, reportPageView } from "./entry/analytics.ts";
 import { directImport } from "./entry/direct-import.tsx";
 import { RootProviders } from "./entry/root-providers.tsx";
+import { translate } from "./i18n/runtime.ts";
+import { MessagePage } from "./layout/message-page.tsx";
 import { createAppRouter } from "./routes.tsx";
 import "./styles.css";
 
 const root = document.getElementById("root");
 if (!root) throw new Error("missing_root_element");
 
-// First of all: the address may carry a key that neither router nor analytics may see.
-directImport.take();
-registerBuiltinNodeTypes();
-const appRouter = createAppRouter();
-initAnalytics();
-reportPageView(appRouter.state.location.pathname);
-appRouter.subscribe((state) => reportPageView(state.location.pathname));
+function start(container: HTMLElement): void {
+  // First of all: the address may carry a key that neither router nor analytics may see.
+  directImport.take();
+  registerBuiltinNodeTypes();
+  const appRouter = createAppRouter();
+  initAnalytics();
+  reportPageView(appRouter.state.location.pathname);
+  appRouter.subscribe((state) => reportPageView(state.location.pathname));
 
-createRoot(root).render(
-  <StrictMode>
-    <RootProviders>
-      <RouterProvider router={appRouter} />
-    </RootProviders>
-  </StrictMode>,
-);
+  createRoot(container).render(
+    <StrictMode>
+      <RootProviders>
+        <RouterProvider router={appRouter} />
+      </RootProviders>
+    </StrictMode>,
+  );
+}
+
+function waitForOtherTab(container: HTMLElement): void {
+  createRoot(container).render(
+    <MessagePage
+      title={translate("pageError.elsewhereTitle")}
+      description={translate("pageError.elsewhereDescription")}
+    />,
+  );
+  void nextTurn.then(() => location.reload());
+}
+
+void isOurTurn.then((isOurs) => (isOurs ? start : waitForOtherTab)(root));

@@ -9,14 +9,14 @@ import { showSaveNotices } from "./save-notices.ts";
 
 test("a problem with saving is shown as long as it lasts", async () => {
   await render(<Notices />);
-  const projects = createStore<Pick<ProjectState, "hydrationStatus" | "saveProblem">>(() => ({
+  const projects = createStore<Pick<ProjectState, "hydrationStatus" | "saveFailed">>(() => ({
     hydrationStatus: "success",
-    saveProblem: "failed",
+    saveFailed: true,
   }));
   const stop = showSaveNotices(projects);
   const failed = page.getByText(translate("projects.saving.failed"));
   await expect.element(failed).toBeVisible();
-  projects.setState({ saveProblem: null });
+  projects.setState({ saveFailed: false });
   await expect.element(failed).not.toBeInTheDocument();
   projects.setState({ hydrationStatus: "degraded" });
   await expect.element(page.getByText(translate("projects.saving.damaged"))).toBeVisible();

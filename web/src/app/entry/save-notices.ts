@@ -6,12 +6,11 @@ const NOTICE = "project-saving";
 /** What passes by itself within this time needs no words. */
 const PATIENCE_MS = 1000;
 
-type Keeping = Pick<ProjectState, "hydrationStatus" | "saveProblem">;
+type Keeping = Pick<ProjectState, "hydrationStatus" | "saveFailed">;
 
-function problemOf({ hydrationStatus, saveProblem }: Keeping): MessageKey | null {
-  if (saveProblem === "elsewhere") return "projects.saving.elsewhere";
+function problemOf({ hydrationStatus, saveFailed }: Keeping): MessageKey | null {
   if (hydrationStatus === "error") return "projects.saving.unreadable";
-  if (saveProblem === "failed") return "projects.saving.failed";
+  if (saveFailed) return "projects.saving.failed";
   return hydrationStatus === "degraded" ? "projects.saving.damaged" : null;
 }
 

@@ -10,7 +10,7 @@ export const MessagePage = ({
   badge?: string;
   title: string;
   description: string;
-  children: ReactNode;
+  children?: ReactNode;
 }) => (
   <main className="flex h-full flex-col items-center justify-center gap-3 px-6 text-center">
     {badge && (

@@ -10,15 +10,6 @@ function readHolders(): unknown {
   return hydrationStatus === "success" && held ? { projects, held } : undefined;
 }
 
-const OPEN_PAGE = "lumavane:open-page";
-void navigator.locks?.request(OPEN_PAGE, { mode: "shared" }, () => new Promise(() => {})).catch(() => undefined);
-
-/** Another tab may hold media that this one has never heard of. */
-async function isOnlyPage(): Promise<boolean> {
-  const { held = [] } = (await navigator.locks?.query()) ?? {};
-  return held.filter(({ name }) => name === OPEN_PAGE).length <= 1;
-}
-
 /**
  * Deletes stored media that nothing holds any more. As long as a store isn't loaded, or its text could not be read,
  * nothing is deleted: its media would all look unused.
@@ -29,7 +20,7 @@ export async function cleanupUnusedStorage(extra?: unknown): Promise<void> {
     if (!holders) throw new Error("storage_references_incomplete");
     return { holders, extra };
   };
-  if (!readHolders() || !(await isOnlyPage())) return;
+  if (!readHolders()) return;
   await cleanupUnusedImages(null, getRoot);
   await cleanupUnusedMedia(null, getRoot);
 }

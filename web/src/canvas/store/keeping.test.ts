@@ -39,8 +39,8 @@ const envelope = (revision: number | undefined, ...ids: string[]) =>
 const journal = (revision: number, ...ids: string[]) =>
   JSON.stringify({ version: 1, revision, projects: ids.map(project) });
 
-async function start(disk: Disk, isTaken?: () => boolean) {
-  const { useStore, keeper } = createProjectStore({ texts: disk, isTaken });
+async function start(disk: Disk) {
+  const { useStore, keeper } = createProjectStore({ texts: disk });
   await keeper.hydrate();
   return { store: useStore.getState, keeper };
 }
@@ -159,38 +159,15 @@ test.each([MAIN, REPAIR])(
 test("a failed write is told and tried again", async () => {
   const disk = new Disk();
   const { store, keeper } = await start(disk);
-  const told = () => [store().saveProblem, keeper.holdsUnwritable()];
+  const told = () => [store().saveFailed, keeper.holdsUnwritable()];
   disk.before = (access) => access === "set" && fail();
   store().createProject("a");
-  expect(told()).toEqual([null, false]);
+  expect(told()).toEqual([false, false]);
   await vi.advanceTimersByTimeAsync(20_000);
-  expect([disk.written, ...told()]).toEqual([[], "failed", true]);
+  expect([disk.written, ...told()]).toEqual([[], true, true]);
   disk.before = () => {};
   await vi.advanceTimersByTimeAsync(10_000);
-  expect([disk.written, ...told()]).toEqual([[MAIN], null, false]);
-});
-
-test("a second page writes nothing until the first is gone, and then adds its changes to the first one's", async () => {
-  const disk = new Disk();
-  disk.texts.set(MAIN, envelope(7, "old", "gone"));
-  let isOpen = true;
-  const first = await start(disk);
-  const second = await start(disk, () => isOpen);
-  expect([second.store().hydrationStatus, second.store().saveProblem]).toEqual(["error", "elsewhere"]);
-  expect([idsIn(second.store().projects), second.keeper.holdsUnwritable()]).toEqual([["old", "gone"], false]);
-  const byFirst = first.store().createProject("first").projectId;
-  first.store().deleteProjects(["gone"]);
-  const bySecond = second.store().createProject("second").projectId;
-  second.store().renameProject("old", "renamed");
-  await vi.advanceTimersByTimeAsync(30_000);
-  expect([disk.written, second.keeper.holdsUnwritable()]).toEqual([[MAIN], true]);
-  expect(second.keeper.beginLastWrite()).toBeUndefined();
-  isOpen = false;
-  await vi.advanceTimersByTimeAsync(10_000);
-  expect([second.store().hydrationStatus, second.store().saveProblem]).toEqual(["success", null]);
-  const { projects } = (await start(disk)).store();
-  expect(idsIn(projects)).toEqual([bySecond, byFirst, "old"]);
-  expect(projects.at(-1)?.title).toBe("renamed");
+  expect([disk.written, ...told()]).toEqual([[MAIN], false, false]);
 });
 
 test("the last write begins at once, past one that hangs", async () => {

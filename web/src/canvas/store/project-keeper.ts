@@ -8,15 +8,14 @@ import { CANVAS_STORE_KEY, CANVAS_STORE_REPAIR_KEY } from "./storage-keys.ts";
 import { WriteQueue } from "./write-queue.ts";
 
 export type HydrationStatus = "pending" | "success" | "degraded" | "error";
-/** Why the latest changes aren't kept yet: writing fails, or another page of the web site is the one that writes. */
-export type SaveProblem = "failed" | "elsewhere";
 
 /** The store whose projects are kept. */
 export interface KeptStore {
   get(): Project[];
   set(projects: Project[]): void;
   setStatus(status: HydrationStatus): void;
-  setSaveProblem(problem: SaveProblem | null): void;
+  /** Told whether the latest changes could be written. */
+  setSaveFailed(saveFailed: boolean): void;
 }
 
 /** Where they are kept. */
@@ -24,8 +23,6 @@ export interface ProjectDisk {
   texts: KeyValueStore<string>;
   /** Writes the main text; by default it is put together here. */
   writeMain?(projects: Project[], revision: number): Promise<void>;
-  /** Another page writes: this one only reads until that page is gone, and then joins its own changes in. */
-  isTaken?(): boolean;
 }
 
 export const formatEnvelope = (projects: Project[], persistenceRevision: number): string =>
@@ -79,10 +76,9 @@ export class ProjectKeeper {
   }
 
   async #load(): Promise<void> {
-    const isTaken = this.#isTaken();
     const found = await readStoredProjects(this.#disk.texts);
     this.#revision = Math.max(this.#revision, found.revision);
-    this.#readable = found.status !== "error" && !isTaken;
+    this.#readable = found.status !== "error";
     if (found.projects) {
       const { projects } = found;
       const joined = joinProjects(projects, this.#store.get(), this.#shown);
@@ -92,13 +88,8 @@ export class ProjectKeeper {
       this.#store.set(joined);
       if (found.fromJournal && this.#readable) await this.#finishRecovery(projects, found.revision);
     }
-    this.#store.setStatus(isTaken ? "error" : found.status);
-    if (isTaken) this.#store.setSaveProblem("elsewhere");
+    this.#store.setStatus(found.status);
     if (!this.#readable) this.#retry();
-  }
-
-  #isTaken(): boolean {
-    return this.#disk.isTaken?.() ?? false;
   }
 
   /** Makes what the journal held the main text; failing that, a later write does it. */
@@ -118,7 +109,7 @@ export class ProjectKeeper {
   inTurn<T>(context: StopContext | undefined, step: () => Promise<T>): Promise<T> {
     return this.#queue.run(async () => {
       throwIfStopped(context);
-      if (!this.#readable && !this.#isTaken()) await this.#load();
+      if (!this.#readable) await this.#load();
       if (!this.#readable) throw new Error("stored_projects_unavailable");
       await this.#drain();
       return step();
@@ -213,11 +204,11 @@ export class ProjectKeeper {
       this.flush().then(
         () => {
           this.#failures = 0;
-          this.#store.setSaveProblem(null);
+          this.#store.setSaveFailed(false);
         },
         (error: unknown) => {
           if (this.#failures === 0) console.error("[canvas-store]", error);
-          this.#store.setSaveProblem(this.#isTaken() ? "elsewhere" : "failed");
+          this.#store.setSaveFailed(true);
           this.#retry();
         },
       );

@@ -2,6 +2,7 @@ import { create } from "zustand";
 import { translate } from "../../app/i18n/runtime.ts";
 import { randomId } from "../../lib/ids.ts";
 import { appState } from "../../lib/storage/page-database.ts";
+import { isOurTurn } from "../../lib/storage/writing-turn.ts";
 import type { Canvas, CanvasNode, NodeMetadata, Project } from "../../types/canvas.ts";
 import { workerWriter } from "./main-text.ts";
 import {
@@ -11,13 +12,7 @@ import {
   transactCanvasNodes,
 } from "./node-transactions.ts";
 import { changeCanvas, changeProject, findCanvas } from "./project-changes.ts";
-import {
-  formatEnvelope,
-  type HydrationStatus,
-  type ProjectDisk,
-  ProjectKeeper,
-  type SaveProblem,
-} from "./project-keeper.ts";
+import { formatEnvelope, type HydrationStatus, type ProjectDisk, ProjectKeeper } from "./project-keeper.ts";
 import {
   createCanvasRecord,
   createProjectRecord,
@@ -30,7 +25,6 @@ import {
 import type { StopContext } from "./run-context.ts";
 import { CANVAS_STORE_KEY } from "./storage-keys.ts";
 import { isStoredProject, normalizeLegacyProjects, readForeignProject } from "./stored-projects.ts";
-import { takeWritingTurn } from "./writing-turn.ts";
 
 export type CanvasPatch = Partial<
   Pick<
@@ -61,8 +55,8 @@ export interface ProjectState {
   /** True once the stored projects were read, well or not. */
   hydrated: boolean;
   hydrationStatus: HydrationStatus;
-  /** Set as long as the latest changes can't be kept; they are tried again by themselves. */
-  saveProblem: SaveProblem | null;
+  /** True as long as the latest changes can't be written; they are tried again by themselves. */
+  saveFailed: boolean;
   /** Newest first. The only part of the state that is kept. */
   projects: Project[];
   /** Rises when the agent changes a canvas that isn't open. */
@@ -150,7 +144,7 @@ export function createProjectStore(disk: ProjectDisk) {
     return {
       hydrated: false,
       hydrationStatus: "pending",
-      saveProblem: null,
+      saveFailed: false,
       projects: [],
       agentOpsRevisions: {},
       pendingPrompt: null,
@@ -312,7 +306,7 @@ export function createProjectStore(disk: ProjectDisk) {
       get: () => useStore.getState().projects,
       set: (projects) => useStore.setState({ projects }),
       setStatus: (hydrationStatus) => useStore.setState({ hydrated: hydrationStatus !== "pending", hydrationStatus }),
-      setSaveProblem: (saveProblem) => useStore.setState({ saveProblem }),
+      setSaveFailed: (saveFailed) => useStore.setState({ saveFailed }),
     },
     disk,
   );
@@ -325,10 +319,8 @@ export function createProjectStore(disk: ProjectDisk) {
 const writeInWorker = workerWriter(
   () => new Worker(new URL("./main-text-worker.ts", import.meta.url), { type: "module", name: "canvas-store" }),
 );
-const turn = takeWritingTurn();
 const page = createProjectStore({
   texts: appState,
-  isTaken: () => !turn.isOurs(),
   // Where workers fail, holding up the page is better than losing its work.
   writeMain: (projects, revision) =>
     writeInWorker(projects, revision).catch(() => appState.set(CANVAS_STORE_KEY, formatEnvelope(projects, revision))),
@@ -339,7 +331,7 @@ export const useProjectStore = page.useStore;
 
 // Without a page there is no database, and nothing to read.
 if (globalThis.indexedDB) {
-  void turn.settled.then(() => page.keeper.hydrate());
+  void isOurTurn.then((isOurs) => (isOurs ? page.keeper.hydrate() : undefined));
   globalThis.addEventListener("beforeunload", (event) => {
     void page.keeper.beginLastWrite();
     // The browser then asks whether to leave.

@@ -1,4 +1,5 @@
 import { Database, type KeyValueStore } from "./database.ts";
+import { isOurTurn } from "./writing-turn.ts";
 
 export const PAGE_STORES = [
   "app_state",
@@ -23,5 +24,21 @@ export const pageStore = <T>(name: PageStore): KeyValueStore<T> => page.store<T>
 /** A store that belongs to a plug-in, made when it is first used. */
 export const pluginStore = <T>(name: string): KeyValueStore<T> => plugins.store<T>(name);
 
-/** The texts of the page's persisted stores. */
-export const appState: KeyValueStore<string> = pageStore<string>("app_state");
+const texts = pageStore<string>("app_state");
+let isOurs = false;
+void isOurTurn.then((answer) => {
+  isOurs = answer;
+});
+
+/** A page that is closing has no time to wait for an answer that is known. */
+async function inTurn(write: () => Promise<void>): Promise<void> {
+  if (!isOurs && !(await isOurTurn)) throw new Error("open_in_another_tab");
+  return write();
+}
+
+/** The texts of the page's persisted stores, each a whole list: a second tab would write over the first one's. */
+export const appState: KeyValueStore<string> = {
+  ...texts,
+  set: (key, value) => inTurn(() => texts.set(key, value)),
+  remove: (key) => inTurn(() => texts.remove(key)),
+};

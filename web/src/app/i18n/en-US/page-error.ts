@@ -5,4 +5,6 @@ export const pageError: Texts<typeof zh> = {
   title: "Something went wrong on this page",
   description: "What was saved is safe. Reload to go on.",
   reload: "Reload",
+  elsewhereTitle: "Lumavane is open in another tab",
+  elsewhereDescription: "Please go on there. When that tab is closed, this one opens by itself.",
 };

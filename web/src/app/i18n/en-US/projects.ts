@@ -22,7 +22,6 @@ export const projects: Texts<typeof zh> = {
       "Your latest changes aren't saved yet. Trying again: check that the disk has room, and keep the window open",
     unreadable: "Your projects can't be read right now. Trying again: until then, new changes aren't saved",
     damaged: "Some project data is damaged and can't be read. The original was set aside and won't be overwritten",
-    elsewhere: "Lumavane is open in another tab. Changes made here are saved once that tab is closed",
   },
   detail: { subtitle: "Canvases in this project" },
 };
