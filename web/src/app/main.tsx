@@ -2,7 +2,7 @@ import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { RouterProvider } from "react-router/dom";
 import { registerBuiltinNodeTypes } from "../canvas/model/builtin-node-types.ts";
-import { isOurTurn, nextTurn } from "../lib/storage/writing-turn.ts";
+import { isOurTurn, otherTabEnded } from "../lib/storage/writing-turn.ts";
 import { initAnalytics, reportPageView } from "./entry/analytics.ts";
 import { directImport } from "./entry/direct-import.tsx";
 import { RootProviders } from "./entry/root-providers.tsx";
@@ -39,7 +39,7 @@ function waitForOtherTab(container: HTMLElement): void {
       description={translate("pageError.elsewhereDescription")}
     />,
   );
-  void nextTurn.then(() => location.reload());
+  void otherTabEnded().then(() => location.reload());
 }
 
 void isOurTurn.then((isOurs) => (isOurs ? start : waitForOtherTab)(root));

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { Database, type KeyValueStore } from "./database.ts";
 import { guardedDatabaseStorage, guardedLocalStorage, unreadableKey } from "./guarded-storage.ts";
 import { PAGE_STORES, pageStore } from "./page-database.ts";
+import { isOurTurn } from "./writing-turn.ts";
 
 test("stores opened at the same time all keep their values, the known ones and those made later", async () => {
   const late = new Database("probe", ["first"]);
@@ -52,4 +53,13 @@ test("after a failed read nothing is written", async () => {
   await storage.getItem("s");
   await storage.setItem("s", { state: 2 });
   expect(written).toEqual(['{"state":2}']);
+});
+
+test("a second tab may not work as long as this one does", async () => {
+  expect(await isOurTurn).toBe(true);
+  const frame = document.body.appendChild(document.createElement("iframe"));
+  const module = JSON.stringify(new URL("./writing-turn.ts", import.meta.url).href);
+  const second = frame.contentWindow as Window & typeof globalThis;
+  expect(await second.eval(`import(${module}).then((turn) => turn.isOurTurn)`)).toBe(false);
+  frame.remove();
 });
