@@ -77,6 +77,8 @@ export const NodeFrame = memo(function NodeFrame({ nodeId }: { nodeId: string })
   if (!node) return null;
 
   const { reference, isHovered, isSelected } = view;
+  // Nobody can reach the handles of a node without hovering it, and each would cost every frame of a pan.
+  const hasHandles = isHovered || isSelected || view.isConnecting;
   const onDoubleClick = (event: MouseEvent) => {
     if (reference || openNode(canvas, node, () => setEditing(true))) event.stopPropagation();
   };
@@ -92,8 +94,8 @@ export const NodeFrame = memo(function NodeFrame({ nodeId }: { nodeId: string })
       </div>
       {!reference && (
         <>
-          <ResizeHandles nodeId={nodeId} />
-          <ConnectionHandles node={node} isVisible={isHovered || isSelected || view.isConnecting} />
+          {hasHandles && <ResizeHandles nodeId={nodeId} />}
+          {hasHandles && <ConnectionHandles node={node} />}
           <NodeTitle nodeId={nodeId} title={node.title} isShown={isHovered || isSelected} />
         </>
       )}

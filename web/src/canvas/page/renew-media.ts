@@ -30,6 +30,13 @@ async function renewMetadata({ type, metadata }: CanvasNode): Promise<NodeMetada
 const isInline = ({ type, metadata }: CanvasNode) =>
   type === "image" && !metadata.storageKey && !metadata.assetRef && metadata.content?.startsWith("data:");
 
+interface Renewal {
+  before: CanvasNode;
+  metadata: NodeMetadata;
+}
+/** Milliseconds in which addresses are gathered. */
+const TOGETHER = 16;
+
 export interface MediaRenewal {
   /** Resolves when the media of these nodes have an address that works. */
   ready(nodeIds: Iterable<string>): Promise<void>;
@@ -44,35 +51,52 @@ export function renewMedia({ document, frames }: OpenCanvas): MediaRenewal {
   const read = new Set<string>();
   let stopped = false;
 
-  const put = (before: CanvasNode, metadata: NodeMetadata, transient: boolean) => {
-    // Someone has put another medium there in the meantime.
-    if (stopped || document.node(before.id)?.metadata.content !== before.metadata.content) return;
-    document.settle(
-      ({ nodes }) => ({
-        nodes: nodes.map((node) =>
-          node.id === before.id
-            ? {
-                ...node,
-                metadata:
-                  node.metadata === before.metadata ? metadata : { ...node.metadata, content: metadata.content },
-              }
-            : node,
-        ),
-      }),
-      { transient },
+  const put = (renewals: readonly Renewal[], transient: boolean) => {
+    // Someone may have put another medium there in the meantime.
+    const current = renewals.filter(
+      ({ before }) => document.node(before.id)?.metadata.content === before.metadata.content,
     );
+    if (stopped || current.length === 0) return;
+    const byId = new Map(current.map((renewal) => [renewal.before.id, renewal]));
+    const renew = (node: CanvasNode): CanvasNode => {
+      const renewal = byId.get(node.id);
+      if (!renewal) return node;
+      const { before, metadata } = renewal;
+      return {
+        ...node,
+        metadata: node.metadata === before.metadata ? metadata : { ...node.metadata, content: metadata.content },
+      };
+    };
+    document.settle(({ nodes }) => ({ nodes: nodes.map(renew) }), { transient });
+  };
+
+  let waiting: Renewal[] = [];
+  let next: Promise<void> | null = null;
+  /** Each change of the document walks over all its nodes, and many addresses come at once. */
+  const putSoon = (renewal: Renewal): Promise<void> => {
+    waiting.push(renewal);
+    next ??= new Promise((resolve) => {
+      setTimeout(() => {
+        const renewals = waiting;
+        [waiting, next] = [[], null];
+        put(renewals, true);
+        resolve();
+      }, TOGETHER);
+    });
+    return next;
   };
   const renew = async (node: CanvasNode) => {
     if (isInline(node)) {
       const stored = await uploadImage(node.metadata.content ?? "").catch(() => null);
-      if (stored?.storageKey) put(node, { ...node.metadata, ...buildImageMetadata(stored) }, false);
+      if (stored?.storageKey)
+        put([{ before: node, metadata: { ...node.metadata, ...buildImageMetadata(stored) } }], false);
       return;
     }
     const metadata = await renewMetadata(node);
     const isSame =
       metadata.content === node.metadata.content &&
       metadata.images?.every((item, i) => item === node.metadata.images?.[i]) !== false;
-    if (!isSame) put(node, metadata, true);
+    if (!isSame) await putSoon({ before: node, metadata });
   };
   const ready = async (nodeIds: Iterable<string>) => {
     const all = [...nodeIds].map((id) => {

@@ -59,7 +59,7 @@ export function CanvasSurface({ Frame, onDropFiles, children }: CanvasSurfacePro
       frames.mount(farLayer as HTMLElement),
       createConnectionLayer(document, camera, frames, derived).mount(svg as unknown as SVGSVGElement),
       listenToWheel(root as HTMLElement, camera),
-      listenToHover(root as HTMLElement, document),
+      listenToHover(root as HTMLElement, canvas),
       held.listen(showTool),
       document.subscribe((state, before) => {
         if (state.tool !== before.tool) showTool();
@@ -70,7 +70,7 @@ export function CanvasSurface({ Frame, onDropFiles, children }: CanvasSurfacePro
       resized.disconnect();
       for (const end of stop) end();
     };
-  }, [camera, document, frames, derived, held]);
+  }, [canvas, camera, document, frames, derived, held]);
 
   const onDoubleClick = ({ target, currentTarget, clientX, clientY }: MouseEvent) => {
     const isCanvas =

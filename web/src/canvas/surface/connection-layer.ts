@@ -6,9 +6,16 @@ import { type Curve, curveBetween, curvePath, curveReaches, sourceAnchor, target
 import { FAR_ZOOM, type FrameLayer } from "./frame-layer.ts";
 import { contains } from "./spatial-index.ts";
 
-/** Lines that begin in one tile are one path: the browser passes over those that a part of the screen doesn't show. */
+/** The lines take the pointer again this long after the view stood still. */
+const REST = 100;
+/** From afar, lines that begin in one tile are one path. */
 const LINE_TILE = 4096;
 const SVG = "http://www.w3.org/2000/svg";
+
+interface Line {
+  id: string;
+  d: string;
+}
 
 const grown = (box: Rect, by: number): Rect => ({
   x: box.x - box.width * by,
@@ -18,8 +25,8 @@ const grown = (box: Rect, by: number): Rect => ({
 });
 
 /**
- * Draws the connections as a few large paths, the moving ones as another, and the few in focus on their own. Lines near
- * the view also get a wide invisible path with `data-connection-id`, which takes the pointer.
+ * Draws the connections near the view; the moving ones share a path, and the few in focus stand out. Each that can be
+ * read also gets a wide invisible path with `data-connection-id`, which takes the pointer.
  */
 export function createConnectionLayer(document: CanvasDocument, camera: Camera, frames: FrameLayer, derived: Derived) {
   let area: Rect = { x: 0, y: 0, width: -1, height: -1 };
@@ -46,50 +53,72 @@ export function createConnectionLayer(document: CanvasDocument, camera: Camera, 
     ids.has(fromNodeId) || ids.has(toNodeId);
 
   const mount = (svg: SVGSVGElement) => {
-    const make = (parent: SVGElement, className: string) => {
-      const path = svg.ownerDocument.createElementNS(SVG, "path");
+    const draw = (name: string, parent: SVGElement = svg) => {
+      const element = svg.ownerDocument.createElementNS(SVG, name);
+      parent.append(element);
+      return element;
+    };
+    const make = (className: string, parent?: SVGElement) => {
+      const path = draw("path", parent);
       path.setAttribute("class", className);
-      parent.append(path);
       return path;
     };
-    const resting = svg.ownerDocument.createElementNS(SVG, "g");
-    svg.append(resting);
-    const restless = make(svg, "canvas-line");
-    const glow = make(svg, "canvas-line-glow");
-    const active = make(svg, "canvas-line-active");
-    const hits = svg.ownerDocument.createElementNS(SVG, "g");
-    svg.append(hits);
-
-    const drawHits = (lines: readonly { id: string; d: string }[]) => {
-      const old = new Map([...hits.children].map((path) => [path.getAttribute("data-connection-id"), path]));
-      for (const { id, d } of lines) {
-        const path = old.get(id) ?? make(hits, "canvas-line-hit");
-        old.delete(id);
-        path.setAttribute("data-connection-id", id);
-        if (path.getAttribute("d") !== d) path.setAttribute("d", d);
-      }
-      for (const path of old.values()) path.remove();
+    /** Paths that stay as long as their line does: a pan touches only those that come and go. */
+    const pathSet = (className: string, attribute?: string) => {
+      const group = draw("g");
+      const paths = new Map<string, { path: SVGElement; d: string }>();
+      return (lines: readonly Line[]) => {
+        const gone = new Set(paths.keys());
+        for (const { id, d } of lines) {
+          gone.delete(id);
+          const known = paths.get(id);
+          if (known?.d === d) continue;
+          const path = known?.path ?? make(className, group);
+          if (attribute) path.setAttribute(attribute, id);
+          path.setAttribute("d", d);
+          paths.set(id, { path, d });
+        }
+        for (const id of gone) {
+          paths.get(id)?.path.remove();
+          paths.delete(id);
+        }
+      };
     };
-    const drawResting = () => {
+    const drawLines = pathSet("canvas-line");
+    const restless = make("canvas-line");
+    const glow = make("canvas-line-glow");
+    const active = make("canvas-line-active");
+    const drawHits = pathSet("canvas-line-hit", "data-connection-id");
+
+    let late: readonly Line[] = [];
+    let timer = 0;
+    const drawLateHits = () => {
+      clearTimeout(timer);
+      timer = 0;
+      drawHits(late);
+    };
+    const drawResting = (isPassing = false) => {
       const { k } = camera.get();
       area = grown(camera.visible(), 0.5);
       drawnZoom = k;
-      const near: { id: string; d: string }[] = [];
+      const isFar = k < FAR_ZOOM;
+      const near: Line[] = [];
       const tiles = new Map<string, string>();
       for (const line of document.getState().connections) {
         if (movingIds && touches(line, movingIds)) continue;
         const curve = curveOf(line);
         if (!curve || !curveReaches(curve, area)) continue;
         const d = curvePath(curve);
+        if (!isFar) {
+          near.push({ id: line.id, d });
+          continue;
+        }
         const tile = `${Math.floor(curve.start.x / LINE_TILE)},${Math.floor(curve.start.y / LINE_TILE)}`;
-        near.push({ id: line.id, d });
         tiles.set(tile, (tiles.get(tile) ?? "") + d);
       }
-      const paths = [...tiles.values()];
-      while (resting.childElementCount < paths.length) make(resting, "canvas-line");
-      while (resting.childElementCount > paths.length) resting.lastElementChild?.remove();
-      for (const [i, d] of paths.entries()) resting.children[i]?.setAttribute("d", d);
-      drawHits(k < FAR_ZOOM ? [] : near);
+      drawLines(isFar ? [...tiles].map(([id, d]) => ({ id, d })) : near);
+      late = near;
+      if (!isPassing) drawLateHits();
     };
     const drawMoving = () => {
       const visible = camera.visible();
@@ -129,7 +158,14 @@ export function createConnectionLayer(document: CanvasDocument, camera: Camera, 
     const look = () => {
       const { k } = camera.get();
       const zoomed = k < drawnZoom / 2 || k > drawnZoom * 2 || k < FAR_ZOOM !== drawnZoom < FAR_ZOOM;
-      if (zoomed || !contains(area, camera.visible())) drawResting();
+      if (zoomed || !contains(area, camera.visible())) {
+        drawResting(true);
+        timer ||= -1;
+      }
+      if (timer) {
+        clearTimeout(timer);
+        timer = Number(setTimeout(drawLateHits, REST));
+      }
       if (moving.length > 0) drawMoving();
     };
 
@@ -161,6 +197,7 @@ export function createConnectionLayer(document: CanvasDocument, camera: Camera, 
       }),
     ];
     return () => {
+      clearTimeout(timer);
       for (const end of stop) end();
       svg.replaceChildren();
     };

@@ -19,7 +19,7 @@ export function ResizeHandles({ nodeId }: { nodeId: string }) {
 }
 
 /** Dots at the edges that connections are drawn from: inputs left, outputs right. */
-export function ConnectionHandles({ node, isVisible }: { node: CanvasNode; isVisible: boolean }) {
+export function ConnectionHandles({ node }: { node: CanvasNode }) {
   const { gestures } = useCanvas();
   if (node.type === "group") return null;
   const hasOutput = node.type !== "config" && getNodeTypeDefinition(node.type)?.hasSourceHandle !== false;
@@ -30,7 +30,6 @@ export function ConnectionHandles({ node, isVisible }: { node: CanvasNode; isVis
           key={type}
           className="node-dot"
           data-handle={type}
-          data-visible={isVisible || undefined}
           onPointerDown={(event) => event.button === 0 && gestures.connect(event, node.id, type)}
         />
       ),
