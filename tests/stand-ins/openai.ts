@@ -36,15 +36,22 @@ function chat({ body }: StandInRequest): StandInReply {
   };
 }
 
+/** How many pictures were drawn for a prompt: asked again, it gives another one. */
+const drawn = new Map<string, number>();
+
+function drawNext(prompt: string, width: number, height: number): string {
+  const variation = drawn.get(prompt) ?? 0;
+  drawn.set(prompt, variation + 1);
+  return makePicture(`${prompt}${variation || ""}`, width, height).toString("base64");
+}
+
 function pictures({ body }: StandInRequest): StandInReply {
   const [width, height] = String(fieldOf(body, "size") ?? "")
     .split("x")
     .map(Number);
   const count = Number(fieldOf(body, "n")) || 1;
   const prompt = String(fieldOf(body, "prompt") ?? "");
-  const data = Array.from({ length: count }, (_, index) => ({
-    b64_json: makePicture(`${index}${prompt}`, width || 1024, height || 1024).toString("base64"),
-  }));
+  const data = Array.from({ length: count }, () => ({ b64_json: drawNext(prompt, width || 1024, height || 1024) }));
   return { body: { created: 0, data } };
 }
 
