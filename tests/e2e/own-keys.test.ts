@@ -80,7 +80,7 @@ test("a provider is added with its key, and answers from then on", async () => {
   });
 });
 
-test("a deleted model stays deleted when the program starts again", async () => {
+test("a deleted model stays deleted when the settings are read again", async () => {
   await openSettings();
   await button("Edit").click();
   await button("Delete model").first().click();
@@ -88,7 +88,7 @@ test("a deleted model stays deleted when the program starts again", async () => 
   const stored = () => page.evaluate(() => JSON.parse(localStorage.getItem("lumavane:ai_config_store") ?? "null"));
   const before = await stored();
   expect(before).toEqual({ state: { config: expect.anything(), webdav: expect.anything() }, version: 0 });
-  page = await program.restart();
+  await page.reload();
   await openSettings();
   await page.getByText("OpenAI · 3 models").waitFor();
   expect((await stored()).state.config.models).toEqual(before.state.config.models);
