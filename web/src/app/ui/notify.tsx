@@ -42,6 +42,8 @@ export const Notices = () => (
     offset={16}
     gap={8}
     visibleToasts={4}
+    // Each is as wide as its text: in a pile the longer ones would look out on both sides.
+    expand
     // Modal dialogs switch the pointer off for the rest of the body.
     className="pointer-events-auto"
     style={{ fontFamily: "inherit" }}

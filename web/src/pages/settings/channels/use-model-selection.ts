@@ -15,6 +15,9 @@ import { useChannelCatalog } from "./channel-catalog.ts";
 export type SelectionTab = "new" | "existing";
 type Entries = ReadonlyMap<string, CatalogEntry>;
 
+/** Each attempt to fetch the models replaces what the last one has told. */
+const OUTCOME = { key: "provider-models" };
+
 const unique = (names: readonly string[]) => [...new Set(names)];
 
 /** What is chosen, listed and known while the models of a channel are being chosen. */
@@ -90,7 +93,7 @@ export function useModelSelection(channel: Channel, existing: readonly string[])
 
   async function fetchNames() {
     if (!channel.baseUrl.trim() || !channel.apiKey.trim()) {
-      notify("warning", translate("config.modelSelect.missingConfig"));
+      notify("warning", translate("config.modelSelect.missingConfig"), OUTCOME);
       return;
     }
     const controller = new AbortController();
@@ -101,11 +104,11 @@ export function useModelSelection(channel: Channel, existing: readonly string[])
       if (controller.signal.aborted) return;
       setListed(names);
       setTab("new");
-      notify("success", translate("config.modelSelect.fetched", { count: names.length }));
+      notify("success", translate("config.modelSelect.fetched", { count: names.length }), OUTCOME);
     } catch (error) {
       if (controller.signal.aborted) return;
       const text = error instanceof Error ? error.message : "";
-      notify("error", text || translate("config.modelSelect.fetchFailed"));
+      notify("error", text || translate("config.modelSelect.fetchFailed"), OUTCOME);
     } finally {
       setFetching(false);
     }
