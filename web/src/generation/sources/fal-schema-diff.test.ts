@@ -48,6 +48,7 @@ const live = (properties: Record<string, JsonSchema>, more: JsonSchema = {}): Js
 test.each<[string, JsonSchema, string[]]>([
   ["one more choice", live({ size: { type: "string", enum: ["a", "b", "c"] } }), []],
   ["a change in an alternative that is never sent", live({ size: { anyOf: [{ type: "string" }] } }), []],
+  ["a described reference", live({ size: { allOf: [{ type: "string", enum: ["a", "b"] }], default: "a" } }), []],
   ["one choice less", live({ size: { type: "string", enum: ["a"] } }), ["input.size: enum narrowed"]],
   [
     "choices where any text was taken",

@@ -29,6 +29,13 @@ function normalized(schema: unknown): string {
   return JSON.stringify(plain(schema, "keywords")) ?? "";
 }
 
+/** A reference that has a description of its own is published as the only part of an "allOf". */
+function unwrapped(live: JsonSchema): JsonSchema {
+  const [only, ...others] = Array.isArray(live.allOf) ? (live.allOf as unknown[]) : [];
+  const isWrapper = Object.keys(live).every((name) => name === "allOf" || !KEYWORDS.has(name));
+  return isWrapper && others.length === 0 && isRecord(only) ? only : live;
+}
+
 /** The one of several alternatives that a profile sends; the others may change as they like. */
 const offered = (live: JsonSchema, type: unknown): JsonSchema =>
   [live.anyOf, live.oneOf]
@@ -36,10 +43,11 @@ const offered = (live: JsonSchema, type: unknown): JsonSchema =>
     .find((variant): variant is JsonSchema => isRecord(variant) && variant.type === type) ?? live;
 
 /** Why an endpoint may refuse what its reviewed schema admits, one line for each reason. */
-export function diffFalSchema(reviewed: unknown, live: unknown, path: string, ownAllOf?: unknown): string[] {
-  if (!isRecord(reviewed) || !isRecord(live)) return reviewed === live ? [] : [`${path}: schema changed`];
+export function diffFalSchema(reviewed: unknown, published: unknown, path: string, ownAllOf?: unknown): string[] {
+  if (!isRecord(reviewed) || !isRecord(published)) return reviewed === published ? [] : [`${path}: schema changed`];
   const schema = reviewed as JsonSchema;
-  const variant = offered(live as JsonSchema, schema.type);
+  const live = unwrapped(published);
+  const variant = offered(live, schema.type);
   const found: string[] = [];
 
   const ownRule = live.allOf === undefined && normalized(schema.allOf) === normalized(ownAllOf);
