@@ -4,6 +4,7 @@ import { Dialog, DialogContent, DialogTitle } from "../../app/ui/dialog.tsx";
 import { DIALOG_WIDTHS } from "../../app/ui/layers.ts";
 import { SegmentedChoice } from "../../app/ui/segmented-choice.tsx";
 import { formatBytes, getDataUrlByteSize } from "../../generation/shared/files.ts";
+import { remoteTaskErrorText } from "../../generation/tasks/node-task.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import { getNodeTypeDefinition } from "../model/node-registry.ts";
 import type { EditorProps } from "./features.ts";
@@ -55,7 +56,7 @@ function Info({ node }: { node: CanvasNode }) {
       </dl>
       {errorDetails && (
         <p className="mt-3 whitespace-pre-wrap break-words rounded-lg border border-danger/40 bg-danger/5 p-3 text-danger text-sm">
-          {errorDetails}
+          {remoteTaskErrorText(metadata.remoteTask, errorDetails, t)}
         </p>
       )}
     </>

@@ -62,7 +62,7 @@ async function restore({ desk, runner }: TaskRoom, stopped: readonly Stopped[], 
     if (again) desk.sendAgain.set(id, again);
     const isCutOff = status === "submitting" && !task.remoteTaskId;
     const patch: TaskPatch = isCutOff
-      ? { status: "submission_unknown", error: desk.unknownText(id) }
+      ? desk.unknownSubmission(id)
       : { status, phase, progress, error: `停止状态保存失败：${messageOf(cause)}` };
     return { id, patch, when: (now: RemoteMediaTask) => isActiveTask(now) || now.status === "interrupted" };
   });

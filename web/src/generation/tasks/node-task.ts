@@ -51,9 +51,6 @@ export function remoteTaskErrorText(
   errorDetails: string | undefined,
   t = translate,
 ): string {
-  if (errorDetails && errorDetails !== task?.status) {
-    const known = ERRORS[errorDetails];
-    return known ? t(known) : errorDetails;
-  }
-  return t(STATUSES[task?.status ?? ""] ?? "canvas.node.failed");
+  const known = ERRORS[errorDetails ?? ""] ?? STATUSES[errorDetails || (task?.status ?? "")];
+  return known ? t(known) : errorDetails || t("canvas.node.failed");
 }

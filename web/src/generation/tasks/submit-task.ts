@@ -32,14 +32,12 @@ async function conclude(desk: TaskDesk, task: RemoteMediaTask, outcome: Submissi
     case "failed":
       return desk.end(id, { status: "failed", error: outcome.error });
     case "unknown":
-      return desk.end(id, { status: "submission_unknown", error: desk.unknownText(id) });
+      return desk.end(id, desk.unknownSubmission(id));
     case "stopped":
       // Whoever stopped it says how it ends; a deadline doesn't. What can be sent again safely stays open for that.
       if (desk.now < task.deadlineAt) return;
-      return desk.end(id, {
-        status: desk.sendAgain.has(id) ? "submission_unknown" : "timed_out",
-        error: desk.unknownText(id),
-      });
+      if (desk.sendAgain.has(id)) return desk.end(id, desk.unknownSubmission(id));
+      return desk.end(id, { status: "timed_out", error: translate("canvas.remoteTask.submissionUnknown") });
   }
 }
 

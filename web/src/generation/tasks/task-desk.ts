@@ -50,9 +50,10 @@ export class TaskDesk {
     return this.#ending.has(id);
   }
 
-  unknownText(id: string): string {
-    const isRepeatable = this.sendAgain.has(id);
-    return translate(`canvas.remoteTask.${isRepeatable ? "submissionUnknownRetryable" : "submissionUnknown"}`);
+  /** How a submission ends of which nobody knows whether it arrived. By itself the status says that nothing can be done. */
+  unknownSubmission(id: string): { status: "submission_unknown"; error: string | undefined } {
+    const error = this.sendAgain.has(id) ? translate("canvas.remoteTask.submissionUnknownRetryable") : undefined;
+    return { status: "submission_unknown", error };
   }
 
   /** Keeps a change of an active task; nothing when the task has ended meanwhile. */

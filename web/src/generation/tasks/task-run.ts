@@ -89,7 +89,7 @@ export class TaskRun {
     if (!task || this.#desk.isEnding(task.id)) return undefined;
     if (!task.remoteTaskId) {
       if (submitting.has(task.id)) return undefined;
-      return this.#end({ status: "submission_unknown", error: this.#desk.unknownText(task.id) });
+      return this.#end(this.#desk.unknownSubmission(task.id));
     }
     if (now >= task.deadlineAt) {
       if (isRefetchable(task) || this.#lateLooks === LATE_LOOKS) return this.#end({ status: "timed_out" });
