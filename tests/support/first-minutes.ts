@@ -1,0 +1,68 @@
+import type { Page } from "playwright";
+import type { Point } from "../../web/src/types/canvas.ts";
+
+/** What a person does in the first minutes with the program, in English. */
+export class FirstMinutes {
+  readonly page: Page;
+
+  constructor(page: Page) {
+    this.page = page;
+  }
+
+  button(name: string) {
+    return this.page.getByRole("button", { name, exact: true });
+  }
+
+  async speakEnglish(): Promise<void> {
+    await this.page.evaluate(() => localStorage.setItem("lumavane:locale", "en-US"));
+    await this.page.reload();
+  }
+
+  /** Adds a provider with the models that its service lists. Its editor stays open. */
+  async enterKey(key: string): Promise<void> {
+    await this.button("Settings").click();
+    await this.page.getByRole("menuitem", { name: "Models & API" }).click();
+    await this.button("Add provider").click();
+    await this.page.getByRole("menuitem", { name: "Custom provider" }).click();
+    await this.page.getByLabel("API Key").fill(key);
+    await this.button("Select models").click();
+    await this.button("Fetch model list").click();
+    await this.button("Select all in this list").click();
+    await this.button("Confirm").click();
+  }
+
+  async saveKey(): Promise<void> {
+    await this.button("Save").click();
+    await this.button("Close").click();
+  }
+
+  async createCanvas(): Promise<void> {
+    await this.button("New project").first().click();
+    await this.button("Create").click();
+    await this.button("Add node").waitFor();
+  }
+
+  /** A new node can be written into at once. */
+  async describePicture(at: Point, prompt: string): Promise<void> {
+    await this.page.mouse.dblclick(at.x, at.y);
+    await this.page.getByRole("menuitem", { name: "Image", exact: true }).click();
+    await this.describe("Describe the image you want to generate", prompt);
+  }
+
+  /** Pulls a line from the picture to a free place, and chooses what to make there. */
+  async describeFilm(at: Point, prompt: string): Promise<void> {
+    const dot = await this.page.locator("[data-node-type=image] [data-handle=source]").boundingBox();
+    if (!dot) throw new Error("The picture has no place to pull a line from");
+    await this.page.mouse.move(dot.x + dot.width / 2, dot.y + dot.height / 2);
+    await this.page.mouse.down();
+    await this.page.mouse.move(at.x, at.y, { steps: 10 });
+    await this.page.mouse.up();
+    await this.page.getByRole("menuitem", { name: "Generate video" }).click();
+    await this.describe("Describe the video you want to generate", prompt);
+  }
+
+  private async describe(box: string, prompt: string): Promise<void> {
+    await this.page.locator(`[role=textbox][aria-label="${box}"]:focus`).waitFor();
+    await this.page.keyboard.type(prompt);
+  }
+}
