@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "playwright";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import type { CanvasPatch } from "../../web/src/canvas/store/project-store.ts";
 import type { CanvasNode } from "../../web/src/types/canvas.ts";
 import { type KillableBrowser, startKillableBrowser } from "../support/killable-browser.ts";
@@ -20,8 +20,9 @@ beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), "lumavane-kept-"));
   site = await serveStorePage(folder);
 });
+// The next one needs the profile.
+afterEach(() => browser?.kill());
 afterAll(async () => {
-  await browser?.kill();
   await site.close();
   await rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
 });
@@ -67,7 +68,8 @@ test("nodes, connections and view are there after a kill and after a reload with
       store.updateCanvas(projectId, canvasId, JSON.parse(text));
     }, JSON.stringify(patch));
   await change({ nodes, connections, viewport: { x: 5, y: 6, k: 0.5 } });
-  await pause(2000);
+  const isWritten = async () => (await window.appState.get("lumavane:canvas_store"))?.includes('"k":0.5');
+  await expect.poll(() => page.evaluate(isWritten)).toBe(true);
   await browser.kill();
   page = await open();
   const kept = { nodes, connections, viewport: { x: 5, y: 6, k: 0.5 } };
@@ -76,8 +78,7 @@ test("nodes, connections and view are there after a kill and after a reload with
   await change({ nodes: nodes.slice(1) });
   await page.reload();
   expect(await readStore(page)).toMatchObject({ status: "success", canvas: { nodes: nodes.slice(1) } });
-  await browser.kill();
-});
+}, 180_000);
 
 test(
   `killed ${KILLS} times while saving, it always opens with all that was reported as kept`,

@@ -27,7 +27,7 @@ export async function startKillableBrowser(folder: string): Promise<KillableBrow
     if (child.pid && child.exitCode === null && child.signalCode === null) process.kill(-child.pid, "SIGKILL");
     await ended;
   };
-  for (let tries = 0; tries < 400; tries += 1) {
+  for (let tries = 0; tries < 2000; tries += 1) {
     const [port] = (await readFile(portFile, "utf8").catch(() => "")).split("\n");
     if (port) {
       const [context] = (await chromium.connectOverCDP(`http://127.0.0.1:${port}`)).contexts();

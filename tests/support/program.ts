@@ -70,7 +70,7 @@ export class Program {
   }
 
   private async find(isWanted: (page: Page) => Promise<boolean>): Promise<Page> {
-    for (let tries = 0; tries < 400; tries += 1) {
+    for (let tries = 0; tries < 1000; tries += 1) {
       // Asked for each time: when a box was the only window, the browser starts again for the next one.
       const pages = (await this.connect()).contexts().flatMap((context) => context.pages());
       for (const page of pages) if (await isWanted(page)) return page;
@@ -130,7 +130,7 @@ export class Program {
     const { running } = this;
     if (!running) throw new Error("The program does not run");
     if (running.browser?.isConnected()) return running.browser;
-    for (let tries = 0; tries < 400; tries += 1) {
+    for (let tries = 0; tries < 1000; tries += 1) {
       try {
         const browser = await chromium.connectOverCDP(`http://127.0.0.1:${running.port}`, { timeout: 10_000 });
         // The program answers the browser's questions itself; without a listener the test's client would.

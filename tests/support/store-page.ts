@@ -6,6 +6,7 @@ import { createServer } from "vite";
 type ProjectStore = typeof import("../../web/src/canvas/store/project-store.ts").useProjectStore;
 declare global {
   interface Window {
+    appState: typeof import("../../web/src/lib/storage/page-database.ts").appState;
     projectStore: ReturnType<ProjectStore["getState"]>;
     useProjectStore: ProjectStore;
   }
@@ -13,7 +14,8 @@ declare global {
 
 const HTML = `<!doctype html><script type="module">
   import { useProjectStore } from "/src/canvas/store/project-store.ts";
-  window.useProjectStore = useProjectStore;
+  import { appState } from "/src/lib/storage/page-database.ts";
+  Object.assign(window, { appState, useProjectStore });
   Object.defineProperty(window, "projectStore", { get: useProjectStore.getState });
 </script>`;
 
