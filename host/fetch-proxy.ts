@@ -60,7 +60,18 @@ export async function proxyFetch(
 const isPlainDownload = ({ method = "GET", headers = {}, body }: FetchProxyRequest, url: URL, mediaOrigin: string) =>
   method === "GET" && !body && Object.keys(headers).length === 0 && url.origin === mediaOrigin;
 
-const readBytes = async (response: Response) => new Uint8Array(await response.arrayBuffer());
+/** Joined once; `arrayBuffer()` copies a film two times more. */
+async function readBytes(response: Response): Promise<Uint8Array> {
+  const parts: Uint8Array[] = [];
+  for await (const part of response.body ?? []) parts.push(part);
+  const bytes = new Uint8Array(parts.reduce((sum, part) => sum + part.length, 0));
+  let at = 0;
+  for (const part of parts) {
+    bytes.set(part, at);
+    at += part.length;
+  }
+  return bytes;
+}
 
 /** A header that came several times has one joined text. */
 const readHeaders = (headers: Headers) =>

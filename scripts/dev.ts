@@ -18,8 +18,8 @@ if (!address) throw new Error("The development server has no address");
 
 // The bridge runs before any module can load, so it is built as for a packaged run.
 const builder = await createBuilder({ configFile, logLevel: "warn" });
-const { bridge, relay } = builder.environments;
-for (const script of [bridge, relay]) if (script) await builder.build(script);
+const { bridge, relay, courier } = builder.environments;
+for (const script of [bridge, relay, courier]) if (script) await builder.build(script);
 
 const host = spawn(process.execPath, [`${root}host/program.ts`, ...process.argv.slice(3)], {
   stdio: "inherit",

@@ -1,5 +1,5 @@
 import { assertNever } from "#lib/assert-never.ts";
-import { type FromPage, HANDSHAKE, type ToPage } from "./messages.ts";
+import { type Frame, type FromPage, HANDSHAKE, type ToPage } from "./messages.ts";
 import type { BridgeEnvironment, BridgePort, BridgeTransport } from "./types.ts";
 import { decode, encode } from "./wire.ts";
 
@@ -13,15 +13,18 @@ export function connectToHost(): BridgeTransport {
   const calls = new Map<number, { resolve: (value: unknown) => void; reject: (error: Error) => void }>();
   const pushes = createListeners<(...args: unknown[]) => void>();
   const requests = createListeners<(message: unknown, port: BridgePort) => void>();
-  const early: ArrayBuffer[] = [];
+  const early: Frame<Blob>[] = [];
   let relay: MessagePort | null = null;
   let lost = false;
   let lastCall = 0;
 
   const post = (message: FromPage) => {
-    const { buffer } = encode(message);
-    if (relay) relay.postMessage(buffer, [buffer]);
-    else early.push(buffer);
+    // Only calls: all other messages keep their order, and parcels arrive when they can.
+    const large: Uint8Array<ArrayBuffer>[] | undefined = message[0] === "call" ? [] : undefined;
+    const { buffer } = encode(message, large);
+    const frame = { frame: buffer, parcels: large?.map((bytes) => new Blob([bytes])) ?? [] };
+    if (relay) relay.postMessage(frame, [buffer]);
+    else early.push(frame);
   };
 
   function receive(message: ToPage) {
@@ -58,11 +61,11 @@ export function connectToHost(): BridgeTransport {
 
   onRelay((port) => {
     relay = port;
-    port.onmessage = ({ data }: MessageEvent<ArrayBuffer | null>) => {
-      if (data) receive(decode(new Uint8Array(data)) as ToPage);
+    port.onmessage = ({ data }: MessageEvent<Frame<ArrayBuffer> | null>) => {
+      if (data) receive(decode(new Uint8Array(data.frame), data.parcels) as ToPage);
       else lose();
     };
-    for (const frame of early.splice(0)) port.postMessage(frame, [frame]);
+    for (const frame of early.splice(0)) port.postMessage(frame, [frame.frame]);
   });
 
   return {

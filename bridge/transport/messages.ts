@@ -13,3 +13,9 @@ export type ToPage =
 
 /** The message with which the relay hands its port to the page's own world. */
 export const HANDSHAKE = "lumavane:bridge";
+
+/** A message on its way through the page's threads: parcels go out as files and come in as plain memory. */
+export interface Frame<Parcel = ArrayBuffer | Blob> {
+  frame: ArrayBuffer;
+  parcels: Parcel[];
+}

@@ -31,6 +31,19 @@ test("byte arrays and errors arrive with their kind, each array in a buffer of i
   expect(copy(new Special([7]))).toStrictEqual(new Uint8Array([7]));
 });
 
+test("large arrays travel beside the frame, uncopied", () => {
+  const film = new Uint8Array(1_000_001).fill(7);
+  const parcels: Uint8Array[] = [];
+  const frame = encode([film.subarray(1), film.buffer, new Uint8Array([1, 2])], parcels);
+  expect(frame.length).toBeLessThan(1000);
+  expect(parcels.map(({ buffer }) => buffer === film.buffer)).toEqual([true, true]);
+  const sent = parcels.map((part) => new Uint8Array(part).buffer);
+  const [part, whole, small] = decode(frame, sent) as [Uint8Array, ArrayBuffer, Uint8Array];
+  expect([part.length, part.buffer === sent[0], whole === sent[1]]).toEqual([1_000_000, true, true]);
+  expect(small).toStrictEqual(new Uint8Array([1, 2]));
+  expect(() => decode(frame, sent.slice(1))).toThrow("cut off");
+});
+
 test("what can't be copied is refused by the sender", () => {
   const loop: Record<string, unknown> = {};
   loop.self = [loop];

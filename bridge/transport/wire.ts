@@ -2,8 +2,11 @@
  * Both ends of the connection between page and host speak this: one binary frame a message, made of a JSON text and the
  * byte arrays that it mentions. JSON alone loses `undefined` and NaN, and bytes as text take twice the memory and time.
  *
- * Frame: length of the text (4 bytes, little-endian), text, then the byte arrays one after another.
+ * Frame: length of the text (4 bytes, little-endian), text, then the byte arrays one after another. Large arrays can
+ * travel beside the frame, as parcels: every copy of a film takes a good part of a second.
  */
+
+const PARCEL_BYTES = 1_000_000;
 
 /** In the text, an object with this key stands for a value that JSON doesn't know. */
 const MARK = "$";
@@ -24,9 +27,10 @@ const ARRAY_TYPES = {
 };
 type ArrayType = keyof typeof ARRAY_TYPES;
 
-export function encode(value: unknown): Uint8Array<ArrayBuffer> {
+/** Puts large arrays into `parcels`, as they are, when that is given. */
+export function encode(value: unknown, parcels?: Uint8Array[]): Uint8Array<ArrayBuffer> {
   const blocks: Uint8Array[] = [];
-  const text = new TextEncoder().encode(JSON.stringify(pack(value, blocks, [])));
+  const text = new TextEncoder().encode(JSON.stringify(pack(value, { blocks, parcels }, [])));
   const frame = new Uint8Array(4 + text.length + blocks.reduce((sum, block) => sum + block.length, 0));
   new DataView(frame.buffer).setUint32(0, text.length, true);
   frame.set(text, 4);
@@ -38,13 +42,18 @@ export function encode(value: unknown): Uint8Array<ArrayBuffer> {
   return frame;
 }
 
-export function decode(frame: Uint8Array): unknown {
+export function decode(frame: Uint8Array, parcels: ArrayBuffer[] = []): unknown {
   const end = 4 + new DataView(frame.buffer, frame.byteOffset).getUint32(0, true);
   const text = new TextDecoder().decode(frame.subarray(4, end));
-  return unpack(JSON.parse(text), { frame, at: end });
+  return unpack(JSON.parse(text), { frame, at: end, parcels });
 }
 
-function pack(value: unknown, blocks: Uint8Array[], parents: object[]): unknown {
+interface Bytes {
+  blocks: Uint8Array[];
+  parcels?: Uint8Array[];
+}
+
+function pack(value: unknown, bytes: Bytes, parents: object[]): unknown {
   switch (typeof value) {
     case "string":
     case "boolean":
@@ -58,18 +67,18 @@ function pack(value: unknown, blocks: Uint8Array[], parents: object[]): unknown 
     case "bigint":
       return mark("bigint", `${value}`);
     case "object":
-      return value === null ? null : packObject(value, blocks, parents);
+      return value === null ? null : packObject(value, bytes, parents);
     default:
       throw new TypeError(`A ${typeof value} can't be sent between page and host`);
   }
 }
 
-function packObject(value: object, blocks: Uint8Array[], parents: object[]): unknown {
+function packObject(value: object, bytes: Bytes, parents: object[]): unknown {
   if (parents.includes(value))
     throw new TypeError("An object that contains itself can't be sent between page and host");
-  if (value instanceof ArrayBuffer || ArrayBuffer.isView(value)) return packBytes(value, blocks);
+  if (value instanceof ArrayBuffer || ArrayBuffer.isView(value)) return packBytes(value, bytes);
   parents.push(value);
-  const packed = packParts(value, (part) => pack(part, blocks, parents));
+  const packed = packParts(value, (part) => pack(part, bytes, parents));
   parents.pop();
   return packed;
 }
@@ -85,15 +94,18 @@ function packParts(value: object, packed: (part: unknown) => unknown): unknown {
   return Object.hasOwn(value, MARK) ? mark("object", entries) : Object.fromEntries(entries);
 }
 
-function packBytes(value: ArrayBuffer | ArrayBufferView, blocks: Uint8Array[]): Marked {
-  if (value instanceof ArrayBuffer) {
-    blocks.push(new Uint8Array(value));
-    return mark("buffer", value.byteLength);
-  }
-  blocks.push(new Uint8Array(value.buffer, value.byteOffset, value.byteLength));
+function packBytes(value: ArrayBuffer | ArrayBufferView, { blocks, parcels }: Bytes): Marked {
+  const block =
+    value instanceof ArrayBuffer
+      ? new Uint8Array(value)
+      : new Uint8Array(value.buffer, value.byteOffset, value.byteLength);
+  const isParcel = parcels !== undefined && block.length >= PARCEL_BYTES;
+  const place = [block.length, isParcel ? parcels.length : -1];
+  (isParcel ? parcels : blocks).push(block);
+  if (value instanceof ArrayBuffer) return mark("buffer", place);
   // Node's Buffer is a Uint8Array of its own kind and arrives as a plain one.
   const type = Object.keys(ARRAY_TYPES).find((name) => value instanceof ARRAY_TYPES[name as ArrayType]);
-  return mark("bytes", [type ?? "Uint8Array", value.byteLength]);
+  return mark("bytes", [type ?? "Uint8Array", ...place]);
 }
 
 const mark = (kind: string, v?: unknown): Marked => ({ [MARK]: kind, v });
@@ -101,6 +113,7 @@ const mark = (kind: string, v?: unknown): Marked => ({ [MARK]: kind, v });
 interface Rest {
   frame: Uint8Array;
   at: number;
+  parcels: ArrayBuffer[];
 }
 
 /** The parsed text is ours alone, so it is completed in place. */
@@ -128,10 +141,10 @@ function unmark({ [MARK]: kind, v }: Marked, rest: Rest): unknown {
     case "bigint":
       return BigInt(v as string);
     case "buffer":
-      return take(rest, v as number);
+      return take(rest, ...(v as [number, number]));
     case "bytes": {
-      const [type, length] = v as [ArrayType, number];
-      return new ARRAY_TYPES[type](take(rest, length));
+      const [type, ...place] = v as [ArrayType, number, number];
+      return new ARRAY_TYPES[type](take(rest, ...place));
     }
     case "date":
       return new Date(unpack(v, rest) as number);
@@ -150,12 +163,12 @@ function unmark({ [MARK]: kind, v }: Marked, rest: Rest): unknown {
   }
 }
 
-/** A copy: whoever reads `bytes.buffer` must not find the whole frame there. */
-function take(rest: Rest, length: number): ArrayBuffer {
-  const bytes = rest.frame.slice(rest.at, rest.at + length);
-  if (bytes.length !== length) throw new TypeError("A message between page and host is cut off");
-  rest.at += length;
-  return bytes.buffer.byteLength === length
-    ? (bytes.buffer as ArrayBuffer)
-    : (new Uint8Array(bytes).buffer as ArrayBuffer);
+/** A copy, unless it is a parcel: whoever reads `bytes.buffer` must not find the whole frame there. */
+function take(rest: Rest, length: number, parcel: number): ArrayBuffer {
+  // Not `slice`: Node's Buffer gives a view with it.
+  const bytes =
+    parcel < 0 ? new Uint8Array(rest.frame.subarray(rest.at, rest.at + length)).buffer : rest.parcels[parcel];
+  if (bytes?.byteLength !== length) throw new TypeError("A message between page and host is cut off");
+  if (parcel < 0) rest.at += length;
+  return bytes;
 }

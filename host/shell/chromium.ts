@@ -66,9 +66,10 @@ export async function createChromiumShell(): Promise<Shell> {
 
   async function prepare(): Promise<void> {
     const script = (name: string) => readFile(join(ROOT, "host", "dist", `${name}.js`), "utf8");
-    const [bridge, relay, server] = await Promise.all([
+    const [bridge, relay, courier, server] = await Promise.all([
       script("bridge"),
       script("relay"),
+      script("courier"),
       startPageServer({ folder: join(ROOT, "web", "dist"), origin: ownOrigin }),
     ]);
     const pageAddress = packaged ? PAGE_ADDRESS : process.env.LUMAVANE_RENDERER_URL || "http://localhost:3000/";
@@ -83,7 +84,7 @@ export async function createChromiumShell(): Promise<Shell> {
       ownOrigin,
       pageOrigin,
       runtimeConfig: runtimeConfigScript(runtimeConfig),
-      scripts: (address) => wrapPageScripts({ bridge, relay }, { origin: pageOrigin, address, environment }),
+      scripts: (address) => wrapPageScripts({ bridge, relay, courier }, { origin: pageOrigin, address, environment }),
     };
   }
 

@@ -3,55 +3,75 @@ import type { FromPage, ToPage } from "../../bridge/transport/messages.ts";
 import { decode, encode } from "../../bridge/transport/wire.ts";
 import type { DeliveringRegistry } from "./channel-registry.ts";
 import { createEvent } from "./event.ts";
+import type { Parcels } from "./parcels.ts";
 import type { ShellPage, ShellPort } from "./types.ts";
+
+interface Connection {
+  socket: WebSocket;
+  parcels: Parcels;
+}
 
 /** The host's end of one page's connection. A reload brings a new one; what waited on the old one ends. */
 export function createPageLink(page: ShellPage, channels: DeliveringRegistry) {
-  let current: WebSocket | null = null;
+  let current: Connection | null = null;
   let hidden = false;
   let lastPort = 0;
   const ports = new Map<number, { receive(message: unknown): void; close(): void }>();
 
-  const send = (socket: WebSocket | null, message: ToPage) => {
-    if (socket?.readyState === 1) socket.send(encode(message));
-  };
+  function send(connection: Connection | null, message: ToPage) {
+    if (connection?.socket.readyState !== 1) return;
+    // Only results: pushes keep their order, and parcels arrive when they can.
+    const large: Uint8Array[] | undefined = message[0] === "result" ? [] : undefined;
+    const frame = encode(message, large);
+    if (large?.length) connection.socket.send(JSON.stringify(large.map(connection.parcels.leave)));
+    connection.socket.send(frame);
+  }
 
-  async function answer(socket: WebSocket, id: number, channel: string, args: unknown[]) {
+  async function answer(connection: Connection, id: number, channel: string, args: unknown[]) {
     try {
-      send(socket, ["result", id, await channels.call(page, channel, args)]);
+      send(connection, ["result", id, await channels.call(page, channel, args)]);
     } catch (error) {
-      send(socket, ["failure", id, error instanceof Error ? error.message : String(error)]);
+      send(connection, ["failure", id, error instanceof Error ? error.message : String(error)]);
     }
   }
 
-  function receive(socket: WebSocket, message: FromPage) {
+  function receive(connection: Connection, message: FromPage) {
     const [kind, id] = message;
-    if (kind === "call") void answer(socket, message[1], message[2], message[3]);
+    if (kind === "call") void answer(connection, message[1], message[2], message[3]);
     else if (kind === "send") channels.deliver(page, message[1], message[2]);
     else if (kind === "answer") ports.get(Number(id))?.receive(message[2]);
     else ports.get(Number(id))?.close();
   }
 
   function disconnect() {
-    current?.terminate();
+    current?.socket.terminate();
+    current?.parcels.clear();
     current = null;
     for (const port of [...ports.values()]) port.close();
   }
 
   return {
-    connect(socket: WebSocket) {
+    connect(socket: WebSocket, parcels: Parcels) {
       disconnect();
-      current = socket;
+      const connection = { socket, parcels };
+      current = connection;
       hidden = false;
+      let announced: string[] = [];
+      const take = async (frame: Buffer, names: string[]) => {
+        const received = await Promise.all(names.map(parcels.receive));
+        receive(connection, decode(frame, received) as FromPage);
+      };
       socket.on("message", (data: Buffer, isFrame) => {
-        try {
-          if (!isFrame) hidden = data.toString() === "hidden";
-          else receive(socket, decode(data) as FromPage);
-        } catch (error) {
-          console.error("[shell] a message of the page was dropped:", error);
+        const text = isFrame ? "" : data.toString();
+        if (text.startsWith("[")) announced = JSON.parse(text);
+        else if (text) hidden = text === "hidden";
+        else {
+          take(data, announced.splice(0)).catch((error) => {
+            console.error("[shell] a message of the page was dropped:", error);
+          });
         }
       });
-      socket.on("close", () => current === socket && disconnect());
+      socket.on("close", () => current === connection && disconnect());
       socket.on("error", (error) => console.error("[shell] the page's connection failed:", error));
     },
     disconnect,

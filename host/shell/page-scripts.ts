@@ -4,6 +4,7 @@ export interface PageScripts {
   /** Built from the bridge's sources, each one self-contained. */
   bridge: string;
   relay: string;
+  courier: string;
 }
 
 /**
@@ -25,7 +26,7 @@ ${source}
   return [
     { source: wrap({ BRIDGE_ENVIRONMENT: environment }, `${scripts.bridge}\n${ASK_BEFORE_LEAVING}`) },
     // In a world of its own: the page's code can't read the address with the window's secret.
-    { source: wrap({ HOST_ADDRESS: address }, scripts.relay), worldName: "lumavane" },
+    { source: wrap({ HOST_ADDRESS: address, COURIER: scripts.courier }, scripts.relay), worldName: "lumavane" },
   ];
 }
 

@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { WebSocket } from "ws";
 import { type PageServer, startPageServer } from "./page-server.ts";
+import type { Parcels } from "./parcels.ts";
 
 const ORIGIN = "http://app.lumavane.localhost";
 let folder: string;
@@ -66,4 +67,23 @@ test("lets in nobody who doesn't know the secret, comes from elsewhere or comes 
   revoke();
   expect(await attempt(address, ORIGIN)).toBe("refused");
   expect(connections).toBe(1);
+});
+
+test("parcels pass between one page and its window only, and each once", async () => {
+  const connected = Promise.withResolvers<Parcels>();
+  const { address, revoke } = server.admit(ORIGIN, (_socket, parcels) => connected.resolve(parcels));
+  const socket = new WebSocket(address, { origin: ORIGIN });
+  const parcels = await connected.promise;
+  const ask = (name: string, origin = ORIGIN, body?: string) =>
+    fetch(`${address.replace("ws:", "http:")}/${name}`, { headers: { origin }, method: body ? "POST" : "GET", body });
+
+  expect((await ask("film", ORIGIN, "a film")).status).toBe(204);
+  expect(Buffer.from(await parcels.receive("film")).toString()).toBe("a film");
+  const name = parcels.leave(Buffer.from("another"));
+  expect((await ask(name, "https://example.com")).status).toBe(404);
+  expect(await (await ask(name)).text()).toBe("another");
+  expect((await ask(name)).status).toBe(404);
+  revoke();
+  expect((await ask("late", ORIGIN, "text")).status).toBe(404);
+  socket.terminate();
 });

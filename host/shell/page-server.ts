@@ -7,14 +7,17 @@ import type { AddressInfo } from "node:net";
 import { extname, join, sep } from "node:path";
 import { type WebSocket, WebSocketServer } from "ws";
 import { contentPolicy } from "./content-policy.ts";
+import { createParcels, type Parcels } from "./parcels.ts";
 
 /** The host's own server: the files of the page, and one connection for the channels of each page. */
 export interface PageServer {
   /** Where the file for an address of the page's origin lies; nobody else knows this address. */
   locate(pathAndQuery: string): string;
   /** A new address for the connection of one window, answered for pages of this origin only. */
-  admit(origin: string, connect: (socket: WebSocket) => void): { address: string; revoke(): void };
+  admit(origin: string, connect: Connect): { address: string; revoke(): void };
 }
+
+type Connect = (socket: WebSocket, parcels: Parcels) => void;
 
 export interface PageServerOptions {
   /** The built page. */
@@ -44,18 +47,19 @@ const MAX_MESSAGE_BYTES = 2 ** 31 - 1;
 
 export async function startPageServer(options: PageServerOptions): Promise<PageServer> {
   const secret = randomBytes(24).toString("base64url");
-  const admitted = new Map<string, { origin: string; connect(socket: WebSocket): void }>();
+  const admitted = new Map<string, { origin: string; connect: Connect; parcels: Parcels }>();
   const server = createServer((request, response) => {
     const path = request.url ?? "";
     if (path.startsWith(`/${secret}/`)) void answer(path.slice(secret.length + 1), response);
-    else end(response, 404);
+    else answerParcel(path, request, response).catch(() => response.destroy());
   });
   const sockets = new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES, perMessageDeflate: false });
 
   server.on("upgrade", (request: IncomingMessage, socket, head) => {
     const page = admitted.get(request.url ?? "");
-    if (page && request.headers.origin === page.origin) sockets.handleUpgrade(request, socket, head, page.connect);
-    else socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n");
+    if (page && request.headers.origin === page.origin) {
+      sockets.handleUpgrade(request, socket, head, (accepted) => page.connect(accepted, page.parcels));
+    } else socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\n\r\n");
   });
   server.listen(0, "127.0.0.1");
   await once(server, "listening");
@@ -80,6 +84,14 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
     }
   }
 
+  async function answerParcel(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const name = path.slice(path.lastIndexOf("/") + 1);
+    const page = admitted.get(path.slice(0, -name.length - 1));
+    if (!page || request.headers.origin !== page.origin) return end(response, 404);
+    response.setHeader("Access-Control-Allow-Origin", page.origin);
+    await page.parcels.answer(name, request, response);
+  }
+
   async function answerPage(response: ServerResponse): Promise<void> {
     const html = await readFile(join(options.folder, "index.html"), "utf8");
     // Seen from the browser's policy, a file comes from where it was fetched, not from the page's origin.
@@ -92,7 +104,7 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
     locate: (pathAndQuery) => `http://127.0.0.1:${port}/${secret}${pathAndQuery}`,
     admit(origin, connect) {
       const path = `/${randomBytes(24).toString("base64url")}`;
-      admitted.set(path, { origin, connect });
+      admitted.set(path, { origin, connect, parcels: createParcels() });
       return { address: `ws://127.0.0.1:${port}${path}`, revoke: () => void admitted.delete(path) };
     },
   };

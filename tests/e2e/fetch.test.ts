@@ -64,4 +64,5 @@ test("a request ends with the page that asked", async () => {
   const ended = once(response, "close");
   await page.reload();
   await ended;
+  expect(await page.evaluate(() => window.lumavane?.appRelease.getState())).toHaveProperty("status");
 });
