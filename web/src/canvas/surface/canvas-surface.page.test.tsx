@@ -90,14 +90,14 @@ async function show(nodes: CanvasNode[], connections: Connection[] = [], viewpor
   };
 }
 
-test("the pan tool moves the view from any place, and a click selects without opening the panel", async () => {
+test("the pan tool moves the view from any place, and a click selects a node and opens its panel", async () => {
   const board = await show([node("a", 100, 100)]);
   await board.drag(250, 250, 4, 0);
   expect(board.canvas.camera.get()).toEqual({ x: 4, y: 0, k: 1 });
   expect(board.state().selectedNodeIds.size).toBe(0);
   await board.drag(250, 250, 3, 0);
   expect([...board.state().selectedNodeIds]).toEqual(["a"]);
-  expect(board.state().dialogNodeId).toBeNull();
+  expect(board.state().dialogNodeId).toBe("a");
   await board.drag(700, 500, 0, 0);
   expect(board.state().selectedNodeIds.size).toBe(0);
 });

@@ -29,7 +29,7 @@ export function CanvasSurface({ Frame, onDropFiles, children }: CanvasSurfacePro
   const theme = useThemeStore((state) => state.theme);
   const palette = useMemo(() => paletteVariables(CANVAS_THEME_PALETTE[theme]), [theme]);
   const surface = useRef<HTMLDivElement>(null);
-  const grid = useRef<HTMLDivElement>(null);
+  const grid = useRef<SVGSVGElement>(null);
   const world = useRef<HTMLDivElement>(null);
   const lines = useRef<SVGSVGElement>(null);
   const far = useRef<HTMLDivElement>(null);
@@ -44,7 +44,7 @@ export function CanvasSurface({ Frame, onDropFiles, children }: CanvasSurfacePro
     const draw = () => {
       const view = camera.get();
       (layer as HTMLElement).style.transform = `translate(${view.x}px,${view.y}px) scale(${view.k})`;
-      drawGrid(gridLayer as HTMLElement, document.getState().backgroundMode, view);
+      drawGrid(gridLayer as SVGSVGElement, document.getState().backgroundMode, view, camera.surface());
     };
     const showTool = () => {
       root.setAttribute("data-tool", held.effectiveTool(document.getState().tool));
@@ -99,7 +99,9 @@ export function CanvasSurface({ Frame, onDropFiles, children }: CanvasSurfacePro
       onDragOver={(event) => event.preventDefault()}
       onDrop={onDrop}
     >
-      <div ref={grid} className="canvas-grid" />
+      <svg ref={grid} className="canvas-grid" aria-hidden="true">
+        <path />
+      </svg>
       <div ref={world} className="canvas-world">
         <svg ref={lines} className="canvas-lines" aria-hidden="true" />
         <ConnectionDragPreview />
