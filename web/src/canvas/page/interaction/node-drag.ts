@@ -1,9 +1,8 @@
 import type { CanvasNode, Point } from "../../../types/canvas.ts";
 import { findGroupDropTarget, settleGroupMembership } from "../../graph/groups.ts";
-import { getNodeTypeDefinition } from "../../model/node-registry.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 import type { Gesture } from "./follow-pointer.ts";
-import type { NodeSelection } from "./selection.ts";
+import { clickNode, type NodeSelection } from "./selection.ts";
 
 const isGroup = (node: CanvasNode) => node.type === "group";
 
@@ -28,15 +27,6 @@ export const dropNodes = (nodes: readonly CanvasNode[], ids: ReadonlySet<string>
     ids,
     nodes.map((node) => (ids.has(node.id) ? moved(node, by) : node)),
   );
-
-/** A click on one node opens its panel; groups have none, and some types keep theirs closed. */
-function clickNode({ document }: OpenCanvas, nodeId: string): void {
-  const node = document.node(nodeId);
-  if (!node || isGroup(node)) return;
-  const { dialogNodeId } = document.getState();
-  const hidden = getNodeTypeDefinition(node.type)?.hidePanel;
-  document.set({ dialogNodeId: hidden && dialogNodeId !== nodeId ? null : nodeId });
-}
 
 /** Moves the selected nodes. The document hears of it once, at the end, so that a drag is one step of undo. */
 export function nodeDrag(canvas: OpenCanvas, { nextSelected, soloId }: NodeSelection): Gesture {
@@ -67,7 +57,7 @@ export function nodeDrag(canvas: OpenCanvas, { nextSelected, soloId }: NodeSelec
       const distance = by;
       finish();
       if (distance) document.edit((state) => ({ nodes: dropNodes(state.nodes, ids, distance) }));
-      else if (!travel.moved && soloId) clickNode(canvas, soloId);
+      else if (!travel.moved && soloId) clickNode(document, soloId);
     },
     cancel: finish,
   };

@@ -6,7 +6,7 @@ import { followPointer, type Gesture } from "./follow-pointer.ts";
 import { nodeDrag } from "./node-drag.ts";
 import { panGesture } from "./pan.ts";
 import { pickReference } from "./reference-selection.ts";
-import { clearSelection, selectConnection, selectNode } from "./selection.ts";
+import { clearSelection, clickNode, selectConnection, selectNode } from "./selection.ts";
 
 /** Panels, menus and open floating parts of the kit keep wheel and pointer to themselves. */
 export const OWN_INPUT = [
@@ -56,8 +56,10 @@ function pan(canvas: OpenCanvas, { event }: Press, onClick: () => void): Gesture
 
 function clickWhilePanning({ document }: OpenCanvas, { event, nodeId, connectionId }: Press): void {
   if (document.getState().referenceTargetId) return;
-  if (nodeId) selectNode(document, event, nodeId);
-  else if (connectionId) selectConnection(document, connectionId);
+  if (nodeId) {
+    const { soloId } = selectNode(document, event, nodeId);
+    if (soloId) clickNode(document, soloId);
+  } else if (connectionId) selectConnection(document, connectionId);
   else clearSelection(document);
 }
 

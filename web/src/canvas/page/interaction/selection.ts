@@ -1,3 +1,4 @@
+import { getNodeTypeDefinition } from "../../model/node-registry.ts";
 import type { CanvasDocument } from "../canvas-document.ts";
 
 export interface Modifiers {
@@ -33,6 +34,15 @@ export function selectNode(document: CanvasDocument, event: Modifiers, nodeId: s
     hoveredNodeId: null,
   });
   return { nextSelected, soloId };
+}
+
+/** A click on one node opens its panel; groups have none, and some types keep theirs closed. */
+export function clickNode(document: CanvasDocument, nodeId: string): void {
+  const node = document.node(nodeId);
+  if (!node || node.type === "group") return;
+  const { dialogNodeId } = document.getState();
+  const hidden = getNodeTypeDefinition(node.type)?.hidePanel;
+  document.set({ dialogNodeId: hidden && dialogNodeId !== nodeId ? null : nodeId });
 }
 
 /** Selects these nodes alone, and opens the panel of one of them or closes the one that is open. */
