@@ -1,6 +1,7 @@
 import { X } from "lucide-react";
 import { Dialog as Primitive } from "radix-ui";
 import type { ComponentProps } from "react";
+import { useTranslation } from "../i18n/runtime.ts";
 import { buttonClass } from "./button.tsx";
 import { cn } from "./cn.ts";
 import { Z_LAYERS } from "./layers.ts";
@@ -24,6 +25,7 @@ export function DialogContent({
   children,
   ...props
 }: ComponentProps<typeof Primitive.Content> & { showCloseButton?: boolean }) {
+  const { t } = useTranslation();
   return (
     <Primitive.Portal>
       <Primitive.Overlay className={DIALOG_OVERLAY} style={{ zIndex: Z_LAYERS.dialog }} />
@@ -44,7 +46,7 @@ export function DialogContent({
             className={cn(buttonClass("ghost", "icon-sm"), "absolute top-2 right-2 text-muted-foreground")}
           >
             <X aria-hidden />
-            <span className="sr-only">Close</span>
+            <span className="sr-only">{t("common.close")}</span>
           </Primitive.Close>
         )}
       </Primitive.Content>

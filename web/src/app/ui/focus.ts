@@ -4,4 +4,4 @@ export const FOCUS_RING =
 
 /** Text fields and select triggers: outline, focus, invalid and disabled states. */
 export const FIELD =
-  "border border-input bg-card/60 text-foreground outline-none transition-colors placeholder:text-muted-foreground/80 hover:border-ring focus-visible:border-ring focus-visible:ring-2 focus-visible:ring-ring/40 aria-invalid:border-destructive aria-invalid:ring-2 aria-invalid:ring-destructive/25 disabled:cursor-not-allowed disabled:opacity-50 disabled:hover:border-input";
+  "border border-input bg-card/60 text-foreground outline-none transition-colors placeholder:text-muted-foreground hover:border-ring focus-visible:border-ring focus-visible:ring-2 focus-visible:ring-ring/40 aria-invalid:border-destructive aria-invalid:ring-2 aria-invalid:ring-destructive/25 disabled:cursor-not-allowed disabled:opacity-50 disabled:hover:border-input";

@@ -93,7 +93,7 @@ export function EditableBox({
         <div
           aria-hidden
           className={cn(
-            "pointer-events-none absolute inset-0 select-none overflow-hidden opacity-45 peer-data-composing:hidden",
+            "pointer-events-none absolute inset-0 select-none overflow-hidden opacity-60 peer-data-composing:hidden",
             className,
           )}
           style={style}
