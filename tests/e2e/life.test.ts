@@ -17,8 +17,16 @@ test("a second start ends at once and brings the first window back to the front"
   const { targetInfo } = await session.send("Target.getTargetInfo");
   const find = async () => browser?.send("Browser.getWindowForTarget", { targetId: targetInfo.targetId });
   const windowId = (await find())?.windowId ?? 0;
-  await browser?.send("Browser.setWindowBounds", { windowId, bounds: { windowState: "minimized" } });
-  expect((await find())?.bounds.windowState).toBe("minimized");
+  const minimise = async () =>
+    browser?.send("Browser.setWindowBounds", { windowId, bounds: { windowState: "minimized" } });
+  // A window manager that has only just started may miss the first wish.
+  await expect
+    .poll(() =>
+      minimise()
+        .then(find)
+        .then((found) => found?.bounds.windowState),
+    )
+    .toBe("minimized");
 
   expect(await program.startAgain("--anything")).toBe(0);
   await expect.poll(async () => (await find())?.bounds.windowState).toBe("normal");
