@@ -5,7 +5,9 @@ import { render } from "vitest-browser-react";
 import type { CanvasNode, Connection } from "../../types/canvas.ts";
 import { CanvasContext, useCanvas, useNode, useNodeView } from "../page/canvas-context.ts";
 import { createCanvasDocument } from "../page/canvas-document.ts";
+import { listenToWheel } from "../page/interaction/wheel.ts";
 import { type OpenCanvas, openCanvas } from "../page/open-canvas.ts";
+import { createCamera } from "./camera.ts";
 import { CanvasSurface } from "./canvas-surface.tsx";
 
 const renders: string[] = [];
@@ -90,14 +92,14 @@ async function show(nodes: CanvasNode[], connections: Connection[] = [], viewpor
   };
 }
 
-test("the pan tool moves the view from any place, and a click selects a node and opens its panel", async () => {
+test("the pan tool moves the view from any place, and a click selects without opening the panel", async () => {
   const board = await show([node("a", 100, 100)]);
   await board.drag(250, 250, 4, 0);
   expect(board.canvas.camera.get()).toEqual({ x: 4, y: 0, k: 1 });
   expect(board.state().selectedNodeIds.size).toBe(0);
   await board.drag(250, 250, 3, 0);
   expect([...board.state().selectedNodeIds]).toEqual(["a"]);
-  expect(board.state().dialogNodeId).toBe("a");
+  expect(board.state().dialogNodeId).toBeNull();
   await board.drag(700, 500, 0, 0);
   expect(board.state().selectedNodeIds.size).toBe(0);
 });
@@ -129,6 +131,22 @@ test("a box selects what it touches, and a press on the canvas takes the focus o
   expect([...board.state().selectedNodeIds]).toEqual(["b"]);
   expect(board.state().boxSelection).toBeNull();
   expect(document.activeElement).toBe(document.body);
+});
+
+test("a pan goes on over a panel that comes under the pointer; one that begins there is the panel's", async () => {
+  const surface = document.createElement("div");
+  surface.innerHTML = "<p data-canvas-no-zoom></p>";
+  const camera = createCamera();
+  const stop = listenToWheel(surface, camera);
+  const wheel = (target: Element | null, clientX: number) =>
+    target?.dispatchEvent(new WheelEvent("wheel", { bubbles: true, cancelable: true, clientX, deltaY: 10 }));
+  wheel(surface, 0);
+  wheel(surface.firstElementChild, 0);
+  expect(camera.get().y).toBe(-20);
+  wheel(surface.firstElementChild, 50);
+  wheel(surface, 50);
+  expect(camera.get().y).toBe(-20);
+  stop();
 });
 
 test("wheel steps of one frame add up, and Ctrl zooms about the pointer within the bounds", async () => {

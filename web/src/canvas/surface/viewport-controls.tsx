@@ -69,6 +69,7 @@ function Appearance() {
         <SettingsRow label={t("canvas.toolbar.gridStyle")} className="gap-2">
           <SegmentedChoice
             label={t("canvas.toolbar.gridStyle")}
+            className="[&>button]:px-2"
             options={grids}
             value={backgroundMode}
             onChange={(mode) => document.edit({ backgroundMode: mode })}

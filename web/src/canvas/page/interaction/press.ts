@@ -6,7 +6,7 @@ import { followPointer, type Gesture } from "./follow-pointer.ts";
 import { nodeDrag } from "./node-drag.ts";
 import { panGesture } from "./pan.ts";
 import { pickReference } from "./reference-selection.ts";
-import { clearSelection, clickNode, selectConnection, selectNode } from "./selection.ts";
+import { clearSelection, selectConnection, selectNode } from "./selection.ts";
 
 /** Panels, menus and open floating parts of the kit keep wheel and pointer to themselves. */
 export const OWN_INPUT = [
@@ -56,10 +56,9 @@ function pan(canvas: OpenCanvas, { event }: Press, onClick: () => void): Gesture
 
 function clickWhilePanning({ document }: OpenCanvas, { event, nodeId, connectionId }: Press): void {
   if (document.getState().referenceTargetId) return;
-  if (nodeId) {
-    const { soloId } = selectNode(document, event, nodeId);
-    if (soloId) clickNode(document, soloId);
-  } else if (connectionId) selectConnection(document, connectionId);
+  // No panel: whoever only looks around must not have one in the way. "Edit" above the node opens it.
+  if (nodeId) selectNode(document, event, nodeId);
+  else if (connectionId) selectConnection(document, connectionId);
   else clearSelection(document);
 }
 
