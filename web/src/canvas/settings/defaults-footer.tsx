@@ -39,6 +39,7 @@ export function DefaultsFooter({ mode, summary, shown, general, metadata, onChan
         <Button
           variant="ghost"
           size="sm"
+          className="-ml-2.5"
           title={t("settingsPanels.common.resetParamsTitle")}
           disabled={!nodeOverridesAny(metadata, mode)}
           onClick={reset}
