@@ -78,6 +78,10 @@ test("a provider is added with its address and key, and its models are chosen fr
 
 test("whoever lacked a key is told so, and is back with models that can be asked once it is saved", async () => {
   await openSettings();
+  await button("Close").click();
+  await expect.poll(() => document.querySelector("[role=dialog]")).toBeNull();
+  const asking = document.body.appendChild(document.createElement("button"));
+  asking.focus();
   useAiConfigStore.getState().openConfigDialog(true);
   await expect.element(page.getByText("Configure a model and API key first")).toBeVisible();
   await addProvider("Zhipu");
@@ -86,6 +90,8 @@ test("whoever lacked a key is told so, and is back with models that can be asked
   await button("Save").click();
   await expect.element(page.getByText("Settings saved. You can continue creating")).toBeVisible();
   expect(useAiConfigStore.getState().isConfigOpen).toBe(false);
+  await expect.poll(() => document.activeElement).toBe(asking);
+  asking.remove();
   const { id } = config().channels[1] ?? {};
   expect(config()).toMatchObject({ imageModel: `${id}::glm-image`, audioModel: DEFAULT_AI_CONFIG.audioModel });
 });
