@@ -1,4 +1,5 @@
 import type { GenerationMode } from "../../types/canvas.ts";
+import { livingUrl } from "../media/object-urls.ts";
 import type { ReferenceInput } from "./reference-input.ts";
 import { flattenInputs } from "./upstream-inputs.ts";
 
@@ -39,7 +40,7 @@ export function summarizeUpstreamInputs(inputs: readonly ReferenceInput[], mode:
         .map((input) => ({
           nodeId: input.nodeId,
           title: input.title,
-          previewUrl: (input.type === "image" && input.images[0]?.dataUrl) || undefined,
+          previewUrl: (input.type === "image" && livingUrl(input.images[0]?.dataUrl ?? "")) || undefined,
         })),
     })),
   };

@@ -18,13 +18,13 @@ const link = (pair: string, lineage?: boolean): Connection => {
   return { id: pair, fromNodeId, toNodeId, lineage };
 };
 const nodes = [
-  make("a", "image", { content: "blob:a" }),
+  make("a", "image", { content: "https://media.test/a" }),
   make("empty", "image"),
-  make("film", "video", { content: "blob:film", mimeType: "video/mp4" }),
+  make("film", "video", { content: "https://media.test/film", mimeType: "video/mp4" }),
   make("note", "text", { prompt: "hello" }),
-  make("paper", "file", { content: "blob:paper", mimeType: "application/pdf" }),
+  make("paper", "file", { content: "https://media.test/paper", mimeType: "application/pdf" }),
   make("group", "group"),
-  make("b", "image", { content: "blob:b", groupId: "group" }),
+  make("b", "image", { content: "https://media.test/b", groupId: "group" }),
   make("config", "config"),
 ];
 const ids = (list: readonly { id: string }[]) => list.map(({ id }) => id);
@@ -33,11 +33,11 @@ const find = (id: string) => nodes.find((node) => node.id === id) as CanvasNode;
 test("references are numbered by kind and carry what can be shown of them", () => {
   const references = toActiveComposerReferences(nodes);
   expect(references.map(({ id, kind, previewUrl, text }) => [id, kind, previewUrl, text])).toEqual([
-    ["a", "image", "blob:a", undefined],
-    ["film", "video", "blob:film", undefined],
+    ["a", "image", "https://media.test/a", undefined],
+    ["film", "video", "https://media.test/film", undefined],
     ["note", "text", undefined, "hello"],
     ["paper", "text", undefined, "paper"],
-    ["b", "image", "blob:b", undefined],
+    ["b", "image", "https://media.test/b", undefined],
   ]);
   expect(new Set(references.map(({ label }) => label)).size).toBe(5);
   expect(references[4]?.label).toContain("2");

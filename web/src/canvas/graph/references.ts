@@ -1,5 +1,6 @@
 import { translate } from "../../app/i18n/runtime.ts";
 import { type CanvasNode, CanvasNodeType, type Connection, type NodeResource } from "../../types/canvas.ts";
+import { livingUrl } from "../media/object-urls.ts";
 import { getNodeTypeDefinition } from "../model/node-registry.ts";
 import { nodeResourceOf } from "../model/node-resource.ts";
 
@@ -127,11 +128,12 @@ export function referenceLabel(kind: ReferenceKind, index: number): string {
   }
 }
 
+/** The address of what a node shows, once there is one that works. */
 export function nodeImageUrl(node: CanvasNode): string | undefined {
   const resource = resourceOf(node);
-  if (resource && "url" in resource && resource.url) return resource.url;
-  const { content, mimeType } = node.metadata;
-  return content && (!mimeType || mimeType.startsWith("image/")) ? content : undefined;
+  const { content = "", mimeType } = node.metadata;
+  const own = !mimeType || mimeType.startsWith("image/") ? content : "";
+  return livingUrl((resource && "url" in resource && resource.url) || own) || undefined;
 }
 
 export function referenceTextOf(node: CanvasNode): string | undefined {

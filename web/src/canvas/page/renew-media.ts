@@ -109,16 +109,21 @@ export function renewMedia({ document, frames }: OpenCanvas): MediaRenewal {
     await Promise.all(all);
   };
 
-  const look = () => void ready(frames.frames());
-  /** The references of a node are shown, and soon used, when its panel opens. */
-  const readyUpstream = (nodeId: string) => {
+  /** The references of a node are shown, and soon used. */
+  const readyUpstream = (nodeIds: ReadonlySet<string>) => {
+    if (nodeIds.size === 0) return;
     const { connections } = document.getState();
-    void ready(connections.filter((line) => line.toNodeId === nodeId).map((line) => line.fromNodeId));
+    void ready(connections.filter((line) => nodeIds.has(line.toNodeId)).map((line) => line.fromNodeId));
+  };
+  const look = () => {
+    const shown = frames.frames();
+    void ready(shown);
+    readyUpstream(new Set(shown.filter((id) => document.node(id)?.type === "config")));
   };
   const end = [
     frames.subscribe(look),
     document.subscribe(({ dialogNodeId }, before) => {
-      if (dialogNodeId && dialogNodeId !== before.dialogNodeId) readyUpstream(dialogNodeId);
+      if (dialogNodeId && dialogNodeId !== before.dialogNodeId) readyUpstream(new Set([dialogNodeId]));
     }),
   ];
   look();
