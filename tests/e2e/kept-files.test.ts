@@ -59,6 +59,8 @@ async function addText(page: Page): Promise<void> {
   await page.getByRole("button", { name: "添加节点" }).click();
   await page.getByRole("menuitem", { name: "文本" }).click();
   await expect.poll(() => frames.count()).toBe(count + 1);
+  // Its prompt takes the caret as it appears, and would close the next menu.
+  await page.locator("[contenteditable]:focus").waitFor();
 }
 
 test("a canvas is as it was after a kill, and a damaged store costs nothing that is made after it", async () => {
