@@ -37,6 +37,8 @@ const prefersStillness = () => globalThis.matchMedia?.("(prefers-reduced-motion:
 export interface Camera {
   get(): Viewport;
   set(viewport: Viewport): void;
+  /** Tells the listeners now. For those who are called once a frame anyway: the next frame would be one too late. */
+  flush(): void;
   /** The surface's place on the page, in pixels. */
   surface(): Rect;
   place(surface: Rect): void;
@@ -61,11 +63,13 @@ export function createCamera(initial: Viewport = { x: 0, y: 0, k: 1 }, clock: Cl
   let cancelFlight: (() => void) | null = null;
   const listeners = new Set<(viewport: Viewport) => void>();
 
+  const flush = () => {
+    cancelFrame?.();
+    cancelFrame = null;
+    for (const listener of [...listeners]) listener(view);
+  };
   const tell = () => {
-    cancelFrame ??= clock.frame(() => {
-      cancelFrame = null;
-      for (const listener of [...listeners]) listener(view);
-    });
+    cancelFrame ??= clock.frame(flush);
   };
   const move = (next: Viewport) => {
     if (next.x === view.x && next.y === view.y && next.k === view.k) return;
@@ -82,6 +86,9 @@ export function createCamera(initial: Viewport = { x: 0, y: 0, k: 1 }, clock: Cl
     set(next) {
       land();
       move(next);
+    },
+    flush() {
+      if (cancelFrame) flush();
     },
     surface: () => box,
     place(next) {

@@ -6,7 +6,9 @@ export function panGesture({ camera }: OpenCanvas, onClick: () => void, onEnd: (
   const start = camera.get();
   return {
     move({ dx, dy, moved }) {
-      if (moved) camera.set({ x: start.x + dx, y: start.y + dy, k: camera.get().k });
+      if (!moved) return;
+      camera.set({ x: start.x + dx, y: start.y + dy, k: camera.get().k });
+      camera.flush();
     },
     end({ moved }) {
       onEnd();
