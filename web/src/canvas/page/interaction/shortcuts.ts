@@ -61,6 +61,11 @@ const findShortcut = ({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent
       (one.shift === undefined || one.shift === shiftKey),
   );
 
+/** Escape leads out of a node's panel, back to the canvas; the next one closes the panel. */
+function leavePanel({ key, target, isComposing }: KeyboardEvent): void {
+  if (key === "Escape" && !isComposing && target instanceof HTMLElement && target.closest(".node-panel")) target.blur();
+}
+
 /** The keys and pastes of the canvas, for as long as no text field or menu has the focus. */
 export function listenToKeys(canvas: OpenCanvas): () => void {
   const listening = new AbortController();
@@ -78,8 +83,9 @@ export function listenToKeys(canvas: OpenCanvas): () => void {
   addEventListener(
     "keydown",
     (event) => {
-      if (event.defaultPrevented || isEditableTarget(event.target)) return;
-      if (findShortcut(event)?.run(canvas)) event.preventDefault();
+      if (event.defaultPrevented) return;
+      if (isEditableTarget(event.target)) leavePanel(event);
+      else if (findShortcut(event)?.run(canvas)) event.preventDefault();
     },
     { signal },
   );
