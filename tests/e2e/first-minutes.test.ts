@@ -14,18 +14,18 @@ let program: Program;
 beforeAll(async () => {
   standIns = await startStandIns();
   program = await Program.start({ env: { SERVICE_openai: standIns.url } });
-  const control = { key: KEY, state: "done" };
-  await fetch(`${standIns.url}/__tasks`, {
-    method: "POST",
-    headers: { "content-type": "application/json" },
-    body: JSON.stringify(control),
-  });
 });
 afterAll(async () => {
   await program?.dispose();
   await standIns?.close();
 });
 
+const setTasks = (state: "running" | "done") =>
+  fetch(`${standIns.url}/__tasks`, {
+    method: "POST",
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify({ key: KEY, state }),
+  });
 const sent = (path: string) => standIns.requests.filter((one) => one.method === "POST" && one.path === path);
 
 /** What the canvas shows: its pictures and films, and the lines between them. */
@@ -38,7 +38,7 @@ const seen = (page: Page) =>
     lines: document.querySelectorAll("[data-connection-id]").length,
   }));
 
-test("from the first start to a picture and a film of it, which are there after the next start", {
+test("from the first start to a picture and a film of it, which arrives although the program is killed meanwhile", {
   timeout: 150_000,
 }, async () => {
   const user = new FirstMinutes(await program.page());
@@ -56,20 +56,24 @@ test("from the first start to a picture and a film of it, which are there after 
     Array(3).fill([KEY, expect.objectContaining({ prompt: "A quiet bay at dawn", n: 1 })]),
   );
 
+  await setTasks("running");
   await user.describeFilm({ x: 1050, y: 300 }, "The sun comes up");
   await user.button("Generate").click();
-  const everything = { pictures: [true], films: [3], lines: 1 };
-  await expect.poll(() => seen(user.page), PATIENCE).toEqual(everything);
+  await user.page
+    .locator("[data-node-type=video]")
+    .getByText(/^(Queued|Generating)$/)
+    .waitFor();
+  await program.kill();
   const [film, ...others] = sent("/v1/videos");
   expect(others).toEqual([]);
   const parts = film?.body as FormPart[];
   expect(parts).toContainEqual({ name: "prompt", value: "The sun comes up" });
   expect(parts.filter(({ name }) => name === "input_reference[]")).toHaveLength(1);
 
-  const requests = standIns.requests.length;
+  await setTasks("done");
   const page = await program.restart();
   await page.getByRole("main").getByRole("link").first().click();
   await page.getByRole("link", { name: "2 nodes" }).click();
-  await expect.poll(() => seen(page), PATIENCE).toEqual(everything);
-  expect(standIns.requests).toHaveLength(requests);
+  await expect.poll(() => seen(page), PATIENCE).toEqual({ pictures: [true], films: [3], lines: 1 });
+  expect([sent("/v1/images/generations").length, sent("/v1/videos").length]).toEqual([3, 1]);
 });

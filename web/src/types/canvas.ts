@@ -109,6 +109,8 @@ export interface NodeMetadata {
   primaryImageId?: string;
   texts?: TextItem[];
   primaryTextId?: string;
+  /** A service is about to get a long task for this node: nothing of it is recorded yet. */
+  isSubmitting?: boolean;
   remoteTask?: NodeRemoteTaskSummary;
   script?: ScriptRecord;
 

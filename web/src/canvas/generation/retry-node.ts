@@ -93,7 +93,7 @@ async function readRequest(retry: Retry): Promise<Payload | undefined> {
 }
 
 /** Shows that the node, or its picture, is being made again. */
-const markWaiting = ({ host, node, itemId }: Retry): void =>
+const markWaiting = ({ host, node, itemId, plan }: Retry): void =>
   updateNode(host, node.id, (now) => ({
     ...now,
     metadata: {
@@ -101,6 +101,7 @@ const markWaiting = ({ host, node, itemId }: Retry): void =>
       status: "loading",
       errorDetails: undefined,
       remoteTask: undefined,
+      isSubmitting: plan.mode === "remote_task" || undefined,
       ...(now.metadata.images && {
         images: now.metadata.images.map((item) =>
           item.id === itemId ? { ...item, status: "loading", errorDetails: undefined, remoteTask: undefined } : item,

@@ -57,8 +57,9 @@ function startedFrom(node: CanvasNode, { prompt }: Run): CanvasNode {
 
 /** Puts the waiting result on the canvas and answers with its id. Whoever stops the result stops its run. */
 export function placeResult(run: Run, result: NewResult): string {
-  const { host, source, controller } = run;
-  const resultId = putResult(run, result);
+  const { host, source, controller, plan } = run;
+  const isSubmitting = plan.mode === "remote_task" || undefined;
+  const resultId = putResult(run, { ...result, metadata: { ...result.metadata, isSubmitting } });
   run.resultId = resultId;
   host.aborts.register(resultId, source?.id ?? resultId, undefined, controller);
   if (source && (result.type === "image" || result.type === "text")) showSource(run, source.id);

@@ -16,9 +16,14 @@ const ErrorText = ({ children }: { children: string }) => (
   </p>
 );
 
-function Generating() {
+/** A long task counts as generating only once it outlives the page. */
+function Generating({ isSubmitting = false }: { isSubmitting?: boolean }) {
   const { t } = useTranslation();
-  return <p className="text-(--node-placeholder) text-xs uppercase tracking-[0.18em]">{t("canvas.node.generating")}</p>;
+  return (
+    <p className="text-(--node-placeholder) text-xs uppercase tracking-[0.18em]">
+      {t(isSubmitting ? "canvas.remoteTask.submitting" : "canvas.node.generating")}
+    </p>
+  );
 }
 
 export function GeneratingOverlay({ node }: { node: CanvasNode }) {
@@ -26,7 +31,7 @@ export function GeneratingOverlay({ node }: { node: CanvasNode }) {
   return (
     <Face>
       <Spinner />
-      {task ? <RemoteTaskBadge task={task} /> : <Generating />}
+      {task ? <RemoteTaskBadge task={task} /> : <Generating isSubmitting={node.metadata.isSubmitting} />}
     </Face>
   );
 }
