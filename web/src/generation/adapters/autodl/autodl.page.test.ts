@@ -52,7 +52,7 @@ test.each([
   [LIPS, { images: [sound], audios: [sound] }, /^Unsupported format for ref_image_0\. Accepted: image\/jpeg/],
   ["veo", {}, "Unsupported AutoDL workflow. Choose one from the list."],
 ])("%s with %j is refused before anything is sent", async (workflow, given, message) => {
-  const user = autodl("refused", TEXT);
+  const user = autodl("autodl-refused", TEXT);
   const config = { ...user.contextOf().config, model: workflow };
   await expect(user.submit({ config, ...given })).rejects.toThrow(message);
   expect(await user.requests()).toEqual([]);
