@@ -5,7 +5,7 @@ export const NODE_PLACEMENT_GAP = 48;
 const RINGS = 8;
 const DEFAULT_VIEWPORT_SIZE: Size = { width: 1200, height: 720 };
 
-const rectOf = ({ position, width, height }: CanvasNode): Rect => ({ ...position, width, height });
+export const rectOf = ({ position, width, height }: CanvasNode): Rect => ({ ...position, width, height });
 
 export const rectsOverlap = (a: Rect, b: Rect): boolean =>
   a.x < b.x + b.width && a.x + a.width > b.x && a.y < b.y + b.height && a.y + a.height > b.y;

@@ -1,36 +1,19 @@
 import { Plus } from "lucide-react";
-import type { MouseEvent } from "react";
 import { useTranslation } from "../../app/i18n/runtime.ts";
 import { Button } from "../../app/ui/button.tsx";
-import { cn } from "../../app/ui/cn.ts";
-import { FOCUS_RING } from "../../app/ui/focus.ts";
 import { useCanvas, useCanvasState } from "../page/canvas-context.ts";
 import { finishReferenceSelection } from "../page/interaction/reference-selection.ts";
 
 /** Says how to begin, for as long as the canvas is empty. */
 export function EmptyCanvasHint() {
   const { t } = useTranslation();
-  const { document, camera } = useCanvas();
   const isShown = useCanvasState((state) => state.nodes.length === 0 && !state.createMenuPosition);
   if (!isShown) return null;
-  const openMenu = ({ currentTarget }: MouseEvent) => {
-    const { x, y } = currentTarget.getBoundingClientRect();
-    document.set({ createMenuPosition: camera.toWorld({ x, y }) });
-  };
   return (
     <div className="pointer-events-none absolute inset-0 flex flex-col items-center justify-center gap-1.5 text-center">
-      <button
-        type="button"
-        aria-label={t("canvas.createMenu.select")}
-        data-canvas-no-zoom
-        className={cn(
-          "pointer-events-auto mb-2 flex size-14 items-center justify-center rounded-2xl border border-border-strong border-dashed text-muted-foreground transition-colors hover:border-ring hover:text-foreground",
-          FOCUS_RING,
-        )}
-        onClick={openMenu}
-      >
+      <span className="mb-2 flex size-14 items-center justify-center rounded-2xl border border-border-strong border-dashed text-muted-foreground">
         <Plus className="size-5" aria-hidden />
-      </button>
+      </span>
       <p className="font-medium text-sm">{t("canvas.emptyCanvasHint")}</p>
       <p className="max-w-80 text-balance text-muted-foreground text-xs leading-relaxed">
         {t("canvas.emptyCanvasHintSub")}

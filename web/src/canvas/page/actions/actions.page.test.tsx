@@ -9,6 +9,7 @@ import { CanvasSurface } from "../../surface/canvas-surface.tsx";
 import { CanvasContext } from "../canvas-context.ts";
 import { createCanvasDocument } from "../canvas-document.ts";
 import { type OpenCanvas, openCanvas } from "../open-canvas.ts";
+import { addConnectedNode, RESULT_GAP } from "./add-node.ts";
 import { captureFrameNode } from "./capture-frame.ts";
 import { importFilesIntoNode } from "./import-into-node.ts";
 import { reversePrompt, textToImage } from "./prompt-nodes.ts";
@@ -38,6 +39,16 @@ beforeAll(() => {
   registerBuiltinNodeTypes();
 });
 afterEach(() => canvas.dispose());
+
+test("a node pulled out of another one stands where the line ends, or beside its origin instead of on it", () => {
+  open([node("Photo", "image")]);
+  const line = { nodeId: "Photo", handleType: "source" } as const;
+  addConnectedNode(canvas, "image", { x: 1000, y: 100 }, line);
+  addConnectedNode(canvas, "image", { x: 350, y: 100 }, line);
+  const [, far, near] = state().nodes;
+  expect((far?.position.x ?? 0) + (far?.width ?? 0) / 2).toBe(1000);
+  expect(near?.position.x).toBe(300 + RESULT_GAP);
+});
 
 test("a frame of a film becomes a picture beside it; without a player nothing is added", async () => {
   open([node("Film", "video", { content: FILM, status: "success" })]);

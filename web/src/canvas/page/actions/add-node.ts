@@ -8,6 +8,7 @@ import { createCanvasNode } from "../../model/node-factory.ts";
 import { getNodeTypeDefinition } from "../../model/node-registry.ts";
 import { isBuiltinNodeType } from "../../model/node-types.ts";
 import { nodeFeatures } from "../../nodes/features.ts";
+import { rectOf, rectsOverlap } from "../../ops/node-placement.ts";
 import { closeConnectionMenu, warnOfConfigConnection } from "../interaction/connection-drag.ts";
 import { selectOnly } from "../interaction/selection.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
@@ -47,9 +48,19 @@ export function addNode({ document, camera }: OpenCanvas, type: string, at: Poin
   return node;
 }
 
+/** After a short pull the new node would lie on the one that it comes from: it steps aside. */
+function besideOrigin(node: CanvasNode, origin: CanvasNode | undefined, { handleType }: ConnectionHandle): CanvasNode {
+  if (!origin || !rectsOverlap(rectOf(node), rectOf(origin))) return node;
+  const x =
+    handleType === "source"
+      ? origin.position.x + origin.width + RESULT_GAP
+      : origin.position.x - RESULT_GAP - node.width;
+  return { ...node, position: { ...node.position, x } };
+}
+
 /** Adds the node at the end of a connection that was dropped on empty canvas. */
 export function addConnectedNode({ document }: OpenCanvas, type: string, at: Point, handle: ConnectionHandle): void {
-  const node = newNode(type, at);
+  const node = besideOrigin(newNode(type, at), document.node(handle.nodeId), handle);
   const { nodes, connections } = document.getState();
   const added = [...nodes, node];
   const direction = resolveConnectionDirection(handle.nodeId, node.id, added, handle.handleType);
