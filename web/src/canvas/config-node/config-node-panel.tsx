@@ -87,7 +87,7 @@ function Panel({ node }: { node: CanvasNode }) {
           <span
             data-testid="config-override-dot"
             title={t("canvas.configNode.overrideTitle")}
-            className="size-[5px] shrink-0 rounded-full bg-warning"
+            className="mr-1 size-[5px] shrink-0 rounded-full bg-warning"
           />
         )}
       </div>
