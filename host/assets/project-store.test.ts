@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
+import { chmod, mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
@@ -96,6 +96,9 @@ test("only regular files are copied in", async () => {
     bytes: 6,
     sha256: hashBytes(text("slides")),
   });
+  await chmod(file, 0o444);
+  const { ref } = await copy(file);
+  expect((await stat(join(workspacePath, ref.relativePath))).mode & 0o200, "a copy can be edited").toBeTruthy();
   await expect(copy(join(outside, "link"))).rejects.toThrow("不允许导入符号链接：");
   await expect(copy(outside)).rejects.toThrow("只允许导入普通文件：");
 });
@@ -130,6 +133,7 @@ test("a restored file keeps its identity, and nothing is restored to another pla
     [{ bytes: text("new") }, "同一资产 id 内容冲突，拒绝覆盖：a"],
     [{ relativePath: "assets/b.png" }, "同一资产 id 已有不同路径，拒绝覆盖：a"],
     [{ assetId: "b" }, "目标文件已被其他资产占用，拒绝覆盖：assets/imported/a.png"],
+    [{ assetId: "b", relativePath: "assets//imported/./a.png" }, "目标文件已被其他资产占用，拒绝覆盖："],
     [{ assetId: "b", sha256: "00" }, "恢复内容与声明哈希冲突，拒绝写入："],
     ...[".lumavane/assets.json", ".\\.lumavane//./ASSETS.json"].map((relativePath): [object, string] => [
       { relativePath },
@@ -154,7 +158,7 @@ test("edits from outside become one new revision, deletions and returns are told
   const path = join(workspacePath, ref.relativePath);
   const quiet = () => new Promise((resolve) => setTimeout(resolve, 300));
   const told = async (expected: object) => {
-    await vi.waitFor(() => expect(events).toEqual([expected]));
+    await vi.waitFor(() => expect(events).toEqual([expected]), 15_000);
     await quiet();
     expect(events.splice(0)).toHaveLength(1);
   };

@@ -21,6 +21,23 @@ describe("the program's window", () => {
     expect(seen).toEqual({ secure: true, language: "zh-CN", theme: "dark", title: "\u200b", bridge: true });
   });
 
+  test("is light or dark before the page's own code runs", async () => {
+    const page = await program.page();
+    await page.addInitScript(() => {
+      // The first change of state comes after the document, and before its modules.
+      const note = () => sessionStorage.setItem("test:first", document.documentElement.className || "light");
+      document.addEventListener("readystatechange", note, { once: true });
+    });
+    const firstLook = async (stored: string) => {
+      await page.evaluate((text) => localStorage.setItem("lumavane:theme_store", text), stored);
+      await page.reload();
+      return page.evaluate(() => sessionStorage.getItem("test:first"));
+    };
+    expect(await firstLook('{"state":{"theme":"light"},"version":0}')).toBe("light");
+    expect(await firstLook('{"state":{"theme":"Light"},"version":0}')).toBe("dark");
+    expect(await firstLook("{")).toBe("dark");
+  });
+
   test("gives the bridge to the page alone, not to frames in it", async () => {
     const page = await program.page();
     const inFrame = await page.evaluate(async () => {
