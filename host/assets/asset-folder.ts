@@ -2,7 +2,7 @@ import { mkdir, readFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { AssetReadResult, AssetStatResult } from "#lib/assets/records.ts";
 import {
-  digestIfThere,
+  digestAtRest,
   type FileDigest,
   isRegularFile,
   type NewFile,
@@ -30,9 +30,12 @@ export interface FolderRules {
 
 type Ref = Pick<ListedFile, "assetId" | "relativePath">;
 
-/** A record that isn't one, made by hand perhaps, must not keep the others from being found. */
+/** Without what is no record, made by hand perhaps: it must not keep the others from being found. */
+export const listedFiles = <R extends ListedFile>(manifest: Manifest<R>): R[] =>
+  manifest.assets.filter((record) => typeof record === "object" && record !== null);
+
 export const findRecord = <R extends ListedFile>(manifest: Manifest<R>, test: (record: R) => boolean): R | undefined =>
-  manifest.assets.find((record) => typeof record === "object" && record !== null && test(record));
+  listedFiles(manifest).find(test);
 
 export async function resolveAssetPath(rules: FolderRules, root: string, relativePath: string): Promise<string> {
   const path = await resolveInside(root, relativePath, rules.folders);
@@ -99,8 +102,10 @@ export async function observeFile<R extends ListedFile>(
 ): Promise<Observation<R> | undefined> {
   const known = findRecord(manifest, (record) => record.relativePath === relativePath);
   if (!known) return undefined;
-  const digest = await digestIfThere(await resolveAssetPath(rules, root, relativePath));
-  if (!digest) {
+  const digest = await digestAtRest(await resolveAssetPath(rules, root, relativePath));
+  // The next notice looks again. Waiting here would hold up every other write to the folder.
+  if (digest === "changing") return undefined;
+  if (digest === "missing") {
     if (missing.has(known.assetId)) return undefined;
     missing.add(known.assetId);
     return { type: "missing", record: known };

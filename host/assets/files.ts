@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from "node:crypto";
 import { constants, createReadStream, type Stats } from "node:fs";
-import { copyFile, lstat, open, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
+import { chmod, copyFile, lstat, open, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, isAbsolute, join, relative, sep, win32 } from "node:path";
 
 export interface FileDigest {
@@ -48,20 +48,18 @@ function rememberDigest(path: string, stamp: string, digest: FileDigest): void {
   if (written.size > WRITTEN_LIMIT && oldest !== undefined) written.delete(oldest);
 }
 
-/** The digest of a regular file, or undefined when there is none at the path. */
-export async function digestIfThere(path: string): Promise<FileDigest | undefined> {
-  for (let before = await statIfThere(path); before?.isFile(); ) {
-    const stamp = stampOf(before);
-    const known = written.get(path);
-    if (known?.stamp === stamp) return known.digest;
-    const digest = await digestFile(path).catch((error) => {
-      if (!isMissingError(error)) throw error;
-    });
-    before = await statIfThere(path);
-    // Otherwise it was written to while it was read.
-    if (digest && before && stampOf(before) === stamp) return digest;
-  }
-  return undefined;
+/** The digest of a regular file; "missing" when there is none, "changing" when it was written to while it was read. */
+export async function digestAtRest(path: string): Promise<FileDigest | "missing" | "changing"> {
+  const before = await statIfThere(path);
+  if (!before?.isFile()) return "missing";
+  const stamp = stampOf(before);
+  const known = written.get(path);
+  if (known?.stamp === stamp) return known.digest;
+  const digest = await digestFile(path).catch((error) => {
+    if (!isMissingError(error)) throw error;
+  });
+  const after = await statIfThere(path);
+  return digest && after && stampOf(after) === stamp ? digest : "changing";
 }
 
 const temporaryPath = (target: string): string => `${target}.${randomUUID()}.tmp`;
@@ -93,6 +91,8 @@ export const stageContent = (target: string, content: Uint8Array | string): Prom
 export const stageCopy = (target: string, source: string): Promise<StagedFile> =>
   stage(target, async (path) => {
     await copyFile(source, path, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
+    // The copy of a read-only file is read-only too: it could be neither flushed nor edited.
+    await chmod(path, (await stat(path)).mode | 0o200);
     const file = await open(path, "r+");
     await file.sync().finally(() => file.close());
   });

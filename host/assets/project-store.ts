@@ -13,6 +13,7 @@ import type {
   ProjectAssetRestoreInput,
   ProjectAssetWriteInput,
 } from "#lib/assets/records.ts";
+import { SerialQueues } from "#lib/serial-queues.ts";
 import type { ProjectFileAssetRef } from "../../web/src/types/media.ts";
 import {
   addFile,
@@ -70,6 +71,8 @@ export type ProjectAssetStore = ReturnType<typeof createProjectAssetStore>;
 
 export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueues) {
   const watched = new Map<string, Watched>();
+  /** A project that is left at once is still being looked up: its `unwatch` must come after its `watch`. */
+  const turns = new SerialQueues();
 
   const add = (
     input: Omit<ProjectAssetWriteInput, "bytes">,
@@ -115,8 +118,10 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
   }
 
   async function restoreInto(workspace: string, input: ProjectAssetRestoreInput): Promise<ProjectAssetCommit> {
-    const { projectId, assetId, relativePath, bytes } = input;
-    const target = await resolveAssetPath(PROJECT_FILES, workspace, relativePath);
+    const { projectId, assetId, bytes } = input;
+    const target = await resolveAssetPath(PROJECT_FILES, workspace, input.relativePath);
+    // One form for each file: written otherwise, the path of a listed one would pass for a free one.
+    const relativePath = pathSegments(input.relativePath).join("/");
     const digest = digestBytes(bytes);
     if (input.sha256 && input.sha256 !== digest.sha256) {
       throw new Error(`恢复内容与声明哈希冲突，拒绝写入：${relativePath}`);
@@ -207,17 +212,18 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
     },
 
     /** The watcher stays when its listeners go; only `unwatch` and `close` end it. */
-    async watch(projectId: string, workspacePath: string, listener: Listener): Promise<() => void> {
-      const workspace = await queues.current(workspacePath);
-      await mkdir(join(workspace, ASSETS_ROOT), { recursive: true });
-      if (watched.get(projectId)?.workspace !== workspace) stopWatching(projectId);
-      const entry = watched.get(projectId) ?? startWatching(projectId, workspace);
-      watched.set(projectId, entry);
-      entry.listeners.add(listener);
-      return () => entry.listeners.delete(listener);
-    },
+    watch: (projectId: string, workspacePath: string, listener: Listener): Promise<() => void> =>
+      turns.run(projectId, async () => {
+        const workspace = await queues.current(workspacePath);
+        await mkdir(join(workspace, ASSETS_ROOT), { recursive: true });
+        if (watched.get(projectId)?.workspace !== workspace) stopWatching(projectId);
+        const entry = watched.get(projectId) ?? startWatching(projectId, workspace);
+        watched.set(projectId, entry);
+        entry.listeners.add(listener);
+        return () => entry.listeners.delete(listener);
+      }),
 
-    unwatch: async (projectId: string): Promise<void> => stopWatching(projectId),
+    unwatch: (projectId: string): Promise<void> => turns.run(projectId, async () => stopWatching(projectId)),
 
     async close(): Promise<void> {
       for (const projectId of [...watched.keys()]) stopWatching(projectId);

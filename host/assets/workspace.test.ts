@@ -1,4 +1,6 @@
+import { once } from "node:events";
 import { mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from "node:fs/promises";
+import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
@@ -45,6 +47,23 @@ test("a move copies everything, keeps the old folder and can be repeated", async
   expect(await move(target)).toBe(target);
   for (const folder of [source, target]) expect(await readFile(join(folder, ref.relativePath), "utf8")).toBe("a.png");
   expect((await store.read({ workspacePath: target, ref })).record.assetId).toBe(ref.assetId);
+});
+
+test("a move that was cut off is taken up again, whatever it had copied", async () => {
+  const { home, source, write, move } = await setUp();
+  const { ref } = await write(source, "a.png");
+  const list = join(source, ".lumavane/assets.json");
+  await writeFile(list, (await readFile(list, "utf8")).replace('"assets": [', '"assets": [null,'));
+  const target = join(home, "elsewhere");
+  // A socket can't be copied.
+  const obstacle = createServer().listen(join(source, "socket"));
+  await once(obstacle, "listening");
+  await expect(move(target)).rejects.toThrow("socket");
+  expect(await readFile(join(target, ".lumavane/assets.json"), "utf8")).toBe(await readFile(list, "utf8"));
+  obstacle.close();
+  await once(obstacle, "close");
+  expect(await move(target)).toBe(target);
+  expect(await readFile(join(target, ref.relativePath), "utf8")).toBe("a.png");
 });
 
 test("a move never takes a folder that isn't free, and fails when a file doesn't arrive", async () => {

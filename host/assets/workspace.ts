@@ -3,9 +3,9 @@ import { isAbsolute, join, resolve } from "node:path";
 import { PROJECT_ID_PATTERN, sanitizeWorkspaceDirName } from "#lib/assets/names.ts";
 import { WORKSPACE_CHANNELS as CHANNELS } from "#lib/desktop/channels.ts";
 import { assetDoor, type DoorInput } from "./asset-door.ts";
-import { resolveAssetPath } from "./asset-folder.ts";
-import { isMissingError, isRegularFile, withinRoot } from "./files.ts";
-import { assertOwner, readManifestAt } from "./manifest.ts";
+import { listedFiles, resolveAssetPath } from "./asset-folder.ts";
+import { isMissingError, isRegularFile, publish, stageCopy, withinRoot } from "./files.ts";
+import { assertOwner, MANIFEST_DIRECTORY, manifestPath, readManifestAt } from "./manifest.ts";
 import { payloadReader } from "./payload.ts";
 import { PROJECT_FILES } from "./project-store.ts";
 import { type WorkspaceQueues, workspaceQueues } from "./workspace-queues.ts";
@@ -52,7 +52,7 @@ async function assertComplete(target: string, projectId: string): Promise<void> 
   const manifest = await readManifestAt(target);
   if (!manifest) return;
   assertOwner(manifest, projectId, target);
-  for (const { relativePath } of manifest.assets) {
+  for (const { relativePath } of listedFiles(manifest)) {
     const path = await resolveAssetPath(PROJECT_FILES, target, relativePath);
     if (!(await isRegularFile(path))) throw new Error(`资产文件缺失，拒绝绑定：${relativePath}`);
   }
@@ -70,7 +70,14 @@ async function copyWorkspace(source: string, { projectId, targetPath }: Workspac
   if (target === source) return target;
   // A link may lead back into the folder that is being copied.
   if (withinRoot(source, target)) throw new Error(`目标目录不能在源工作区内：${targetPath}`);
-  await cp(source, target, { recursive: true, force: true, verbatimSymlinks: true });
+  // The list goes first and whole: by it a copy that was cut off is known again.
+  const list = manifestPath(source);
+  if (manifest) {
+    await mkdir(join(target, MANIFEST_DIRECTORY), { recursive: true });
+    await publish(await stageCopy(manifestPath(target), list));
+  }
+  const filter = (path: string) => path !== list;
+  await cp(source, target, { recursive: true, force: true, verbatimSymlinks: true, filter });
   await assertComplete(target, projectId);
   return target;
 }
