@@ -64,6 +64,9 @@ test("what may not be asked is refused with its reason, in place of failing", as
   expect(await ask({ id: "", url: origin })).toEqual({ id: "", error: "invalid_fetch_request" });
   expect(await ask({ url: origin }, stranger)).toEqual({ id: "a", error: "untrusted_ipc_sender" });
   expect(await ask({ url: "http://127.0.0.1:1/" })).toMatchObject({ error: expect.stringMatching(/./) });
+  const { error } = (await ask({ url: origin, headers: { Authorization: "Bearer sk-1\nsk-2" } })) as { error: string };
+  expect(error).toContain("Authorization");
+  expect(error, "a key in an error text").not.toContain("sk-");
   expect(await ask({ url: `${origin}/slow-limit`, timeoutMs: 20 })).toMatchObject({
     error: expect.stringContaining("20 ms"),
   });

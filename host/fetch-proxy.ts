@@ -43,7 +43,7 @@ export async function proxyFetch(
   try {
     const response = await options.fetch(url, {
       method,
-      headers: Object.entries(headers).filter(([name]) => !HOP_BY_HOP_HEADERS.has(name.toLowerCase())),
+      headers: forwardedHeaders(headers),
       signal: ended,
       ...(/^(get|head)$/i.test(method) ? {} : { body: request.body as RequestInit["body"] }),
       ...(binary ? { credentials: "omit", redirect: "error" } : {}),
@@ -55,6 +55,20 @@ export async function proxyFetch(
   } finally {
     limit.clear();
   }
+}
+
+function forwardedHeaders(headers: Record<string, string>): Headers {
+  const forwarded = new Headers();
+  for (const [name, value] of Object.entries(headers)) {
+    if (HOP_BY_HOP_HEADERS.has(name.toLowerCase())) continue;
+    try {
+      forwarded.append(name, value);
+    } catch {
+      // The platform's own text repeats the value, and that may be a key with a line break in it.
+      throw new Error(`The header "${name}" can't be sent: its value holds characters that no header may have`);
+    }
+  }
+  return forwarded;
 }
 
 const isPlainDownload = ({ method = "GET", headers = {}, body }: FetchProxyRequest, url: URL, mediaOrigin: string) =>
