@@ -43,6 +43,9 @@ export function isRetryableStatus(error: unknown): boolean {
   return status === 429 || status >= 500;
 }
 
+/** The service doesn't know what it was asked for, or not any more. */
+export const isUnknownThere = (error: unknown): boolean => [404, 410].includes(answeredStatus(error) ?? 0);
+
 export const isPendingSubmission = (error: unknown): error is PendingSubmissionError =>
   record(error).idempotencyPending === true;
 
@@ -69,9 +72,12 @@ const FAL_GROUPS: readonly [RegExp, MessageKey][] = [
 
 export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
+/** A service may repeat the whole request, with its pictures, where it says what is wrong with it. */
+const LONGEST_MESSAGE = 2_000;
+
 /** The words for the user of whatever ended a generation. */
 export function formatGenerationError(error: unknown): string {
-  const message = messageOf(error);
+  const message = messageOf(error).slice(0, LONGEST_MESSAGE);
   const code = FAL_CODE.exec(message)?.[1];
   if (!code) return message;
   const key = FAL_GROUPS.find(([pattern]) => pattern.test(code))?.[1] ?? "falGenerationErrors.input";

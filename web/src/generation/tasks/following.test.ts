@@ -55,6 +55,14 @@ test("a lost network is waited out longer and longer, until an answer comes", as
   expect(waits.slice(0, 10)).toEqual([0, 3, 6, 12, 24, 30, 30, 30, 15, 3]);
 });
 
+test("a look that nobody answers is given up, and taken again", async () => {
+  const { world, asked, answers, node, start } = await follow();
+  answers.push(() => new Promise(() => {}));
+  await start();
+  await world.clock.pass(2 * MINUTE + 4 * SECOND);
+  expect([asked, findNodeRemoteTask(node())?.status]).toEqual([[0, 123], "pending"]);
+});
+
 test("the last look before the deadline is followed by the deadline itself", async () => {
   const { world, page, asked, node, start } = await follow();
   await start();
@@ -83,6 +91,31 @@ test("an end that can't be kept is tried until it is, and nothing else happens t
   world.diskIsFull = false;
   await world.clock.pass(3 * SECOND);
   expect(node().metadata).toMatchObject({ status: "error", errorDetails: "refused" });
+});
+
+test("what was stopped, or overslept, while it was made ready is never sent", async () => {
+  const { world, page, node, start } = await follow();
+  const { projects } = page.desk.services;
+  const { transactCanvasNodes } = projects.getState();
+  const next = vi.spyOn(projects.getState(), "transactCanvasNodes");
+  next.mockImplementationOnce(async (...input) => {
+    const answer = await transactCanvasNodes(...input);
+    await world.clock.pass(60 * MINUTE);
+    return answer;
+  });
+  await start();
+  expect([node().metadata.status, findNodeRemoteTask(node())?.status]).toEqual(["error", "interrupted"]);
+
+  next.mockImplementationOnce(async (...input) => {
+    const answer = await transactCanvasNodes(...input);
+    // Its record isn't written yet when the request is ready.
+    void stopNodeTasks(page, "canvas", "film");
+    return answer;
+  });
+  await start();
+  await world.clock.pass(SECOND);
+  expect(findNodeRemoteTask(node())?.status).toBe("interrupted");
+  expect(world.submissions).toEqual([]);
 });
 
 test("a stop that can't be kept is taken back", async () => {

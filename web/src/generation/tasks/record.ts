@@ -21,9 +21,11 @@ const KEPT_TASKS = 200;
 export const defaultTimeoutMinutes = (capability: RemoteMediaTask["capability"]): number =>
   capability === "video" ? VIDEO_REMOTE_TASK_TIMEOUT_MINUTES : DEFAULT_REMOTE_TASK_TIMEOUT_MINUTES;
 
-/** How long a result is waited for once more, from now. */
-export const freshDeadline = (now: number, { capability }: Pick<RemoteMediaTask, "capability">): number =>
-  now + defaultTimeoutMinutes(capability) * MINUTE;
+/** How long a result is waited for once more, from now. It stays behind the submission when the clock was set back. */
+export const freshDeadline = (
+  now: number,
+  { capability, submittedAt }: Pick<RemoteMediaTask, "capability" | "submittedAt">,
+): number => Math.max(now + defaultTimeoutMinutes(capability) * MINUTE, submittedAt + 1);
 
 export type TaskProtocol =
   | { adapterId: string; adapterVersion: number; queryScriptSnapshot?: undefined }

@@ -144,6 +144,19 @@ test("a film that its service has failed isn't asked for again: only another one
   await one.ended("failed");
   expect(one.text()).toBe("the film failed");
   expect(await one.retry()).toBe(false);
+
+  const other = room("forgotten", FILM);
+  const unknown = { status: 404, body: { error: { message: "no such film" } } };
+  await other.user.setTasks("running");
+  await other.start();
+  await other.user.answerNext(unknown);
+  await other.ended("failed");
+  await other.user.answerNext(unknown);
+  expect(await other.retry()).toBe(true);
+  await vi.waitFor(() => expect(other.record()).toMatchObject({ status: "failed", hasNoResult: true }));
+  await other.ended("failed");
+  expect(await other.retry()).toBe(false);
+  expect(await other.sent("POST")).toHaveLength(1);
 });
 
 test("a page that dies while it submits never submits again", async () => {

@@ -23,23 +23,31 @@ const desk = new TaskDesk({
 let runner: RemoteMediaTaskRunner | undefined;
 
 const REPAIR_DELAY_MS = 1_000;
+const REPAIR_RETRY_MS = 15_000;
 
 /** Follows the page's tasks from now on; call it once all stores are read. Returns how to stop. */
 export function followRemoteTasks(): () => void {
   const own = new RemoteMediaTaskRunner(desk);
-  const report = (error: unknown) =>
-    console.error(`[remote-media-task] durable runner transition failed: ${messageOf(error)}`);
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const stopWatching = useProjectStore.subscribe(({ projects }, before) => {
-    if (projects === before.projects || timer) return;
+  let isOver = false;
+  const repairIn = (delay: number) => {
+    if (timer || isOver) return;
     timer = setTimeout(() => {
       timer = undefined;
-      own.repair().catch(report);
-    }, REPAIR_DELAY_MS);
+      own.repair().catch(repairLater);
+    }, delay);
+  };
+  const repairLater = (error: unknown) => {
+    console.error(`[remote-media-task] durable runner transition failed: ${messageOf(error)}`);
+    repairIn(REPAIR_RETRY_MS);
+  };
+  const stopWatching = useProjectStore.subscribe(({ projects }, before) => {
+    if (projects !== before.projects) repairIn(REPAIR_DELAY_MS);
   });
   runner = own;
-  own.start().catch(report);
+  own.start().catch(repairLater);
   return () => {
+    isOver = true;
     clearTimeout(timer);
     stopWatching();
     own.dispose();

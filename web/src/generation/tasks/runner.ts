@@ -5,7 +5,7 @@ import { commitTaskState, commitTaskStates, shownTask } from "./canvas-delivery.
 import { messageOf } from "./errors.ts";
 import { isRefetchable } from "./node-task.ts";
 import { freshDeadline } from "./record.ts";
-import { StrayStates } from "./stray-states.ts";
+import { StrayStates, type Strays } from "./stray-states.ts";
 import { submitTask } from "./submit-task.ts";
 import { isActiveTask, type TaskDesk } from "./task-desk.ts";
 import { TaskRun } from "./task-run.ts";
@@ -27,11 +27,15 @@ export class RemoteMediaTaskRunner {
 
   /** Takes up what an earlier page, or an earlier runner, has left. */
   async start(): Promise<void> {
-    await this.repair();
-    for (const task of this.#desk.services.records.getState().tasks) {
-      this.#resume(task).catch((error: unknown) =>
-        console.error(`[remote-media-task] task ${task.id} could not be resumed: ${messageOf(error)}`),
-      );
+    try {
+      await this.repair();
+    } finally {
+      // A canvas that can't be written now keeps no task from going on.
+      for (const task of this.#desk.services.records.getState().tasks) {
+        this.#resume(task).catch((error: unknown) =>
+          console.error(`[remote-media-task] task ${task.id} could not be resumed: ${messageOf(error)}`),
+        );
+      }
     }
   }
 
@@ -98,7 +102,8 @@ export class RemoteMediaTaskRunner {
     const patch = {
       ...({ status: "pending", error: undefined, phase: undefined, progress: undefined } as const),
       deadlineAt: freshDeadline(now, task),
-      queryRetryStartedAt: now,
+      // A clock that was set back since doesn't make the record look wrong.
+      queryRetryStartedAt: Math.max(now, task.submittedAt),
       recoveryRequested: adapter?.execution === "remote_task" && adapter.recover !== undefined,
       recoveryPhase: "fetching" as const,
     };
@@ -122,24 +127,39 @@ export class RemoteMediaTaskRunner {
     }
     const patch = { status: "submitting", error: undefined, deadlineAt: freshDeadline(this.#desk.now, task) } as const;
     const when = ({ status }: RemoteMediaTask) => status === "submission_unknown";
-    const [kept] = await this.#desk.services.records.getState().persistTaskPatches([{ id, patch, when }]);
+    const stop = this.#desk.openSubmission(id);
+    let kept: RemoteMediaTask | undefined;
+    try {
+      [kept] = await this.#desk.services.records.getState().persistTaskPatches([{ id, patch, when }]);
+    } finally {
+      if (!kept) this.#desk.closeSubmission(id, stop);
+    }
     if (!kept) return;
     await commitTaskState(this.#desk.services, kept).catch(() => undefined);
-    void submitTask(this.#desk, kept, send).then(() => this.wake(id));
+    void submitTask(this.#desk, kept, send, stop).then(() => this.wake(id));
   }
 
-  /** Brings nodes in line with the records. */
+  /** Brings nodes in line with the records. Fails when some could not be written; they are found again then. */
   async repair(): Promise<void> {
     const { projects, records } = this.#desk.services;
     const { tasks } = records.getState();
+    const failures: unknown[] = [];
     for (const canvas of projects.getState().projects.flatMap((project) => project.canvases)) {
-      const { ended, undelivered } = this.#strays.find(canvas, tasks);
-      const states = ended.filter(({ id }) => !this.#desk.isEnding(id));
-      if (states.length > 0) await commitTaskStates(this.#desk.services, states);
-      for (const task of undelivered) {
-        await this.#reopen(task);
-        this.wake(task.id);
-      }
+      const strays = this.#strays.find(canvas, tasks);
+      await this.#settle(strays).catch((error: unknown) => {
+        this.#strays.forget(canvas, strays);
+        failures.push(error);
+      });
+    }
+    if (failures.length > 0) throw failures[0];
+  }
+
+  async #settle({ ended, undelivered }: Strays): Promise<void> {
+    const states = ended.filter(({ id }) => !this.#desk.isEnding(id));
+    if (states.length > 0) await commitTaskStates(this.#desk.services, states);
+    for (const task of undelivered) {
+      await this.#reopen(task);
+      this.wake(task.id);
     }
   }
 }

@@ -1,6 +1,7 @@
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { RemoteMediaTask } from "../../types/remote-task.ts";
 import type { AdapterContext, GenerationResult, RemoteQueryResult } from "../adapters/contract.ts";
+import { idOf } from "../adapters/task-request.ts";
 import { runQueryScript, runSubmitScript } from "../scripts/run-model-script.ts";
 import { normalizePluginImages, normalizeScriptVideo } from "../scripts/script-answers.ts";
 import { record, textOf } from "../shared/json.ts";
@@ -14,7 +15,7 @@ export async function submitWithScript(
   { config, prompt, images, params, signal }: AdapterContext,
 ): Promise<{ taskId: string }> {
   const answer = await runSubmitScript({ capability, script, config, prompt, images, params, signal });
-  const taskId = textOf(answer) || textOf(record(answer).taskId);
+  const taskId = idOf(answer) || idOf(record(answer).taskId);
   if (!taskId) throw new Error("submit script must return a non-empty taskId");
   return { taskId };
 }

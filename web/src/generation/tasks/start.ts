@@ -66,9 +66,9 @@ function defaultParams(config: AiConfig, capability: RemoteMediaTask["capability
 const urlsOf = (references: readonly ReferenceMedia[] | undefined) => references?.map(({ url }) => url);
 
 function prepareMedia(request: RemoteGenerationRequest, ref: string): Promise<PreparedRequest> {
-  const { config, prompt, references, audioReferences, videoReferences } = request;
+  const { config, prompt, references, audioReferences, videoReferences, signal } = request;
   const media = { referenceImages: references, referenceAudios: audioReferences, referenceVideos: videoReferences };
-  return prepareAutodlMedia({ ...config, model: ref }, { prompt, ...media });
+  return prepareAutodlMedia({ ...config, model: ref }, { prompt, ...media }, signal);
 }
 
 async function buildContext(
@@ -76,7 +76,7 @@ async function buildContext(
   ref: string,
   adapterId: string | undefined,
 ): Promise<AdapterContext> {
-  const { capability, references = [], audioReferences, videoReferences } = request;
+  const { capability, references = [], audioReferences, videoReferences, signal } = request;
   const config = withReferenceImageSession(resolveModelConfig(request.config, ref));
   const given = request.preparedGeneration ?? request.preparedMedia;
   const prepared = given ?? (adapterId === "autodl.video" ? await prepareMedia(request, ref) : undefined);
@@ -84,7 +84,8 @@ async function buildContext(
     config,
     channelId: resolveChannelForModel(request.config, ref).id,
     prompt: prepared?.prompt ?? request.prompt,
-    images: prepared?.images ?? (await Promise.all(references.map((reference) => readReferenceImage(reference)))),
+    images:
+      prepared?.images ?? (await Promise.all(references.map((reference) => readReferenceImage(reference, signal)))),
     audios: prepared?.audios ?? urlsOf(audioReferences),
     videos: prepared?.videos ?? urlsOf(videoReferences),
     params: prepared?.params ?? defaultParams(config, capability),
@@ -177,18 +178,17 @@ export async function startGeneration(desk: TaskDesk, request: RemoteGenerationR
   const { id } = task;
   if (task.idempotencyKey) context.idempotencyKey = task.idempotencyKey;
   // From here on the task is this page's own: nobody takes it for one that an earlier page left behind.
-  const preparing = new AbortController();
-  desk.submitting.set(id, preparing);
+  const stop = desk.openSubmission(id);
   try {
     if (await keepFirst(desk, task)) {
       request.onRecorded?.(task);
       const send = await prepareSending(request, context, plan, adapter).catch(async (error: unknown) => {
         await desk.end(id, { status: "failed", error: formatGenerationError(error) });
       });
-      if (send && desk.findActive(id)) await submitTask(desk, task, send);
+      if (send && desk.findActive(id)) await submitTask(desk, task, send, new AbortController());
     }
   } finally {
-    if (desk.submitting.get(id) === preparing) desk.submitting.delete(id);
+    desk.closeSubmission(id, stop);
   }
   return desk.find(id) ?? task;
 }

@@ -9,13 +9,12 @@ import {
 import { type CanvasAssetTarget, storeCanvasImage, storeCanvasMedia } from "../../canvas/media/project-assets.ts";
 import { projectBridge } from "../../canvas/media/project-files.ts";
 import { DownloadStatusError } from "../../canvas/media/remote-download.ts";
-import type { StoredMedia } from "../../types/media.ts";
 import type { RemoteMediaTask, RemoteTaskRunContext } from "../../types/remote-task.ts";
 import type { GenerationResult } from "../adapters/contract.ts";
 import { audioMimeType } from "../config/audio-options.ts";
 import { RequestError } from "../shared/errors.ts";
 import { assertNoJsonBody } from "../shared/media-answer.ts";
-import { isRetryableStatus, TemporaryDeliveryError } from "./errors.ts";
+import { isRetryableStatus, messageOf, TemporaryDeliveryError } from "./errors.ts";
 import type { StoreTaskResult, TaskOutput, TaskPlace } from "./services.ts";
 
 const REFUSALS = {
@@ -55,6 +54,9 @@ async function download(address: string, { signal }: RemoteTaskRunContext): Prom
   }
 }
 
+/** The page's database can be busy for a moment. */
+const isDatabaseError = (error: unknown) => error instanceof DOMException && error.name !== "AbortError";
+
 /** The result's bytes. A page or a message of the service is never taken for them. */
 async function read(task: RemoteMediaTask, result: GenerationResult, context: RemoteTaskRunContext): Promise<Blob> {
   const refusal = translate(REFUSALS[task.capability]);
@@ -74,7 +76,10 @@ async function storeInDatabase(
   context: RemoteTaskRunContext,
 ): Promise<TaskOutput> {
   const isImage = capability === "image";
-  const media = isImage ? await uploadRemoteImage(blob, context) : await uploadRemoteMedia(blob, capability, context);
+  const stored = isImage ? uploadRemoteImage(blob, context) : uploadRemoteMedia(blob, capability, context);
+  const media = await stored.catch((error: unknown) => {
+    throw isDatabaseError(error) && !context.signal.aborted ? new TemporaryDeliveryError(error) : error;
+  });
   return {
     media,
     keep: () => (isImage ? releaseRemoteImageLease : releaseRemoteMediaLease)(media),
@@ -84,12 +89,7 @@ async function storeInDatabase(
 
 async function storeInProject(task: RemoteMediaTask, blob: Blob, place: TaskPlace): Promise<TaskOutput> {
   const target: CanvasAssetTarget = { ...place, source: { type: "generated", ...task.scriptSource } };
-  let media: StoredMedia;
-  try {
-    media = await (task.capability === "image" ? storeCanvasImage : storeCanvasMedia)(blob, target);
-  } catch (error) {
-    throw new TemporaryDeliveryError(error);
-  }
+  const media = await (task.capability === "image" ? storeCanvasImage : storeCanvasMedia)(blob, target);
   // The user's folder is his: a file that has arrived there stays.
   return { media, keep: () => {}, discard: async () => {} };
 }
@@ -99,5 +99,12 @@ export const storeTaskResult: StoreTaskResult = async (task, result, findPlace, 
   const blob = await read(task, result, context);
   const place = findPlace();
   if (!place) return undefined;
-  return projectBridge() ? storeInProject(task, blob, place) : storeInDatabase(task, blob, context);
+  if (!projectBridge()) return storeInDatabase(task, blob, context);
+  return storeInProject(task, blob, place).catch((error: unknown) => {
+    // The disk is full, or somebody removed the folder. The result is paid for: the page keeps it.
+    console.error(
+      `[remote-media-task] the result of ${task.id} didn't get into its project's folder: ${messageOf(error)}`,
+    );
+    return storeInDatabase(task, blob, context);
+  });
 };

@@ -50,4 +50,10 @@ export class StrayStates {
     }
     return strays;
   }
+
+  /** Lets strays be found once more that could not be dealt with. */
+  forget({ nodes }: Canvas, { undelivered }: Strays): void {
+    this.#seen.delete(nodes);
+    for (const { id } of undelivered) this.#redelivered.delete(id);
+  }
 }

@@ -41,14 +41,19 @@ async function conclude(desk: TaskDesk, task: RemoteMediaTask, outcome: Submissi
   }
 }
 
-/** Sends a task that is kept and shown already, and keeps what becomes of it. */
-export async function submitTask(desk: TaskDesk, task: RemoteMediaTask, send: SendAgain): Promise<void> {
+/** Sends a task that is kept and shown already, and keeps what becomes of it. Its submission was opened before. */
+export async function submitTask(
+  desk: TaskDesk,
+  task: RemoteMediaTask,
+  send: SendAgain,
+  stop: AbortController,
+): Promise<void> {
   const { clock, records } = desk.services;
   const { id, deadlineAt, idempotencyKey } = task;
-  const stop = new AbortController();
   const isIdempotent = idempotencyKey !== undefined;
+  // The machine slept while the request was made ready. Nothing was sent, so that a retry costs nothing more.
+  if (desk.now >= deadlineAt) return desk.end(id, { status: "interrupted" });
   if (isIdempotent) desk.sendAgain.set(id, send);
-  desk.submitting.set(id, stop);
   const cancelDeadline = atTime(clock, deadlineAt, () =>
     stop.abort(new DOMException("Remote media task submission timed out", "TimeoutError")),
   );
@@ -63,7 +68,7 @@ export async function submitTask(desk: TaskDesk, task: RemoteMediaTask, send: Se
     await conclude(desk, task, outcome);
   } finally {
     cancelDeadline();
-    if (desk.submitting.get(id) === stop) desk.submitting.delete(id);
+    desk.closeSubmission(id, stop);
     if (desk.find(id)?.status !== "submission_unknown") desk.sendAgain.delete(id);
   }
 }

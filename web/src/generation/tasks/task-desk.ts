@@ -45,6 +45,17 @@ export class TaskDesk {
     return task && isActiveTask(task) ? task : undefined;
   }
 
+  /** Announces a submission before anything of it is done, so that a stop finds it from its first moment on. */
+  openSubmission(id: string): AbortController {
+    const stop = new AbortController();
+    this.submitting.set(id, stop);
+    return stop;
+  }
+
+  closeSubmission(id: string, stop: AbortController): void {
+    if (this.submitting.get(id) === stop) this.submitting.delete(id);
+  }
+
   /** Its end isn't kept yet: until then nothing else may happen to the task. */
   isEnding(id: string): boolean {
     return this.#ending.has(id);

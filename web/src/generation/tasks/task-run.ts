@@ -1,13 +1,16 @@
+import { translate } from "../../app/i18n/runtime.ts";
 import { collectMediaStorageKeys, readStorageReferences } from "../../canvas/media/storage-references.ts";
 import { assertNever } from "../../lib/assert-never.ts";
 import type { RemoteMediaTask, RemoteTaskRunContext } from "../../types/remote-task.ts";
 import type { GenerationResult, RemoteQueryResult } from "../adapters/contract.ts";
+import { RequestError } from "../shared/errors.ts";
 import { commitTaskState, deliverResult } from "./canvas-delivery.ts";
 import { atTime, pause, raceAbort } from "./clock.ts";
 import {
   formatGenerationError,
   isNetworkFailure,
   isRetryableStatus,
+  isUnknownThere,
   messageOf,
   TemporaryDeliveryError,
 } from "./errors.ts";
@@ -18,6 +21,8 @@ import type { TaskDesk } from "./task-desk.ts";
 import { prepareQuery, type TaskQuery } from "./task-query.ts";
 
 export const POLL_INTERVAL_MS = 15_000;
+/** A connection can die without a word, when the machine changes its network. */
+const ANSWER_TIMEOUT_MS = 2 * 60_000;
 
 /** How long to wait until the next look at the task; nothing when there is nothing left to do. */
 type Next = number | undefined;
@@ -127,16 +132,32 @@ export class TaskRun {
     }
   }
 
+  /** A service's answer is waited for until it begins to send the result; the user's own script takes its time. */
+  async #answer({ adapterId }: RemoteMediaTask, query: TaskQuery, signal: AbortSignal): Promise<RemoteQueryResult> {
+    const silence = new AbortController();
+    const lost = () => silence.abort(new RequestError(translate("apiErrors.requestFailed"), { code: "ETIMEDOUT" }));
+    const hear = adapterId ? this.#desk.services.clock.after(ANSWER_TIMEOUT_MS, lost) : () => {};
+    const either = AbortSignal.any([signal, silence.signal]);
+    const onPhase = (phase: TaskPatch["phase"]) => {
+      hear();
+      return this.#tell({ phase, recoveryPhase: undefined });
+    };
+    try {
+      return await raceAbort(query(either, onPhase), either);
+    } finally {
+      hear();
+    }
+  }
+
   #ask(task: RemoteMediaTask, query: TaskQuery): Promise<Next> {
     this.#desk.services.records.getState().noteTask(task.id, { lastPolledAt: this.#desk.now });
-    const onPhase = (phase: TaskPatch["phase"]) => this.#show({ phase, recoveryPhase: undefined });
     const isLate = this.#desk.now >= task.deadlineAt;
     return this.#within(isLate ? this.#desk.now + LATE_LOOK_MS : task.deadlineAt, async (signal) => {
       let answer: RemoteQueryResult;
       try {
-        answer = await raceAbort(query(signal, onPhase), signal);
+        answer = await this.#answer(task, query, signal);
       } catch (error) {
-        return signal.aborted ? this.#cutOff() : this.#fail(error);
+        return signal.aborted ? this.#cutOff() : this.#fail(task, error);
       }
       return this.#take(task, answer);
     });
@@ -146,9 +167,13 @@ export class TaskRun {
     return this.#stop.signal.aborted ? undefined : this.#end({ status: "timed_out" });
   }
 
-  async #fail(error: unknown): Promise<Next> {
+  async #fail({ queryRetryStartedAt }: RemoteMediaTask, error: unknown): Promise<Next> {
     const text = formatGenerationError(error);
-    if (!isNetworkFailure(error) && !isRetryableStatus(error)) return this.#end({ status: "failed", error: text });
+    if (!isNetworkFailure(error) && !isRetryableStatus(error)) {
+      // Once may be a mistake. Whoever has asked again in vain may have another one made.
+      const hasNoResult = queryRetryStartedAt !== undefined && isUnknownThere(error);
+      return this.#end({ status: "failed", error: text, hasNoResult });
+    }
     const delay = this.#failLater();
     await this.#show({ status: "waiting_network", error: text });
     return delay;
