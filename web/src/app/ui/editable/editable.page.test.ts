@@ -119,6 +119,18 @@ test("what is cut and pasted keeps its chips and lines", async () => {
   expect(value()).toBe("<a\n[pic] b!>");
 });
 
+test("text is dragged to another place even where the page around the box takes what is dropped", async () => {
+  const refuse = (event: Event) => event.preventDefault();
+  for (const type of ["dragover", "drop"]) document.body.addEventListener(type, refuse);
+  box.style.font = "20px monospace";
+  showAndEnter("[pic] one two");
+  getSelection()?.setBaseAndExtent(box, 0, box, 1);
+  await userEvent.dragAndDrop(box, box, { sourcePosition: { x: 10, y: 10 }, targetPosition: { x: 300, y: 10 } });
+  await expect.poll(value).toBe(" one two[pic]");
+  expect(chips()).toEqual(["pic"]);
+  for (const type of ["dragover", "drop"]) document.body.removeEventListener(type, refuse);
+});
+
 test("a value from outside is drawn unless the user just typed it or the box keeps its own", async () => {
   showAndEnter("ab");
   await userEvent.keyboard("[[pic]");

@@ -103,6 +103,8 @@ export function createEditable(box: HTMLElement, options: () => EditableOptions)
   const writeSelection = (data: DataTransfer | null): boolean => {
     const selection = selectionIn(box);
     if (!data || !selection || selection.isCollapsed) return false;
+    // A drag brings the look of the chips along, which would come before the text.
+    data.clearData();
     data.setData("text/plain", readNodes(selection.getRangeAt(0).cloneContents(), markerOf));
     return true;
   };
@@ -138,6 +140,10 @@ export function createEditable(box: HTMLElement, options: () => EditableOptions)
     document.execCommand("delete");
   });
   on("dragstart", (event) => void writeSelection(event.dataTransfer));
+  // Whatever lies around the box takes files that are dropped on it, and would take text that belongs here too.
+  const keepText = (event: DragEvent) => !event.dataTransfer?.types.includes("Files") && event.stopPropagation();
+  on("dragover", keepText);
+  on("drop", keepText);
 
   return {
     show(value) {
