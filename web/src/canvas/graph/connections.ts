@@ -24,7 +24,8 @@ export function resolveConnectionDirection(
   if (!start || !end || start === end || end.type === CanvasNodeType.Group) return undefined;
   const isConfig = (node: CanvasNode) => node.type === CanvasNodeType.Config;
   if (isConfig(start) && isConfig(end)) return undefined;
-  const isBackwards = isConfig(start) && handleType === "target";
+  // A line drawn from an input brings the other node's output, except from configuration nodes: they have none.
+  const isBackwards = handleType === "target" && !isConfig(end);
   return isBackwards
     ? { fromNodeId: endNodeId, toNodeId: startNodeId }
     : { fromNodeId: startNodeId, toNodeId: endNodeId };

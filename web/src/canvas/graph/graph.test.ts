@@ -45,7 +45,7 @@ test("a node dragged out of every group belongs to none; one that is right stays
   expect(settleGroupMembership(["n"], nodes)).toBe(nodes);
 });
 
-test("connections run into configuration nodes unless drawn from their input", () => {
+test("connections run from outputs to inputs, whichever end they are drawn from, and into configuration nodes", () => {
   const nodes = ["text", "image", "config", "config", "group"].map((type, index) =>
     at(`${type}${index}`, type, 0, 0, 10),
   );
@@ -54,7 +54,8 @@ test("connections run into configuration nodes unless drawn from their input", (
     ["text0", "config2", "target", "text0>config2"],
     ["config2", "image1", "target", "image1>config2"],
     ["config2", "image1", "source", "config2>image1"],
-    ["image1", "text0", "target", "image1>text0"],
+    ["image1", "text0", "target", "text0>image1"],
+    ["image1", "text0", "source", "image1>text0"],
     ["config2", "config3", "source", undefined],
     ["image1", "group4", "source", undefined],
     ["image1", "image1", "source", undefined],

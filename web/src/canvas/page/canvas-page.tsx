@@ -8,9 +8,9 @@ import { EmptyCanvasHint, ReferenceBanner } from "../surface/canvas-notices.tsx"
 import { CanvasSurface } from "../surface/canvas-surface.tsx";
 import { Minimap } from "../surface/minimap.tsx";
 import { TopControls } from "../surface/top-controls.tsx";
+import { importFilesIntoNode } from "./actions/import-into-node.ts";
 import { CanvasContext, useCanvasState } from "./canvas-context.ts";
 import { type CanvasSession, openSession } from "./canvas-session.ts";
-import { importFilesAt } from "./interaction/import-files.ts";
 import { listenToKeys } from "./interaction/shortcuts.ts";
 import "./provided-features.ts";
 
@@ -45,7 +45,7 @@ function CanvasSection({ session }: { session: CanvasSession }) {
   useLayoutEffect(() => listenToKeys(canvas), [canvas]);
   return (
     <section className="relative size-full overflow-hidden">
-      <CanvasSurface Frame={NodeFrame} onDropFiles={(files, at) => void importFilesAt(canvas, files, at)} />
+      <CanvasSurface Frame={NodeFrame} onDropFiles={(files, at) => void importFilesIntoNode(canvas, files, { at })} />
       <EmptyCanvasHint />
       <ReferenceBanner />
       <TopControls />

@@ -75,6 +75,14 @@ test("opening, renewed addresses and a short look around write nothing", () => {
   expect(writes).toEqual([]);
 });
 
+test("work that ends after the canvas was closed joins what others have written since", () => {
+  const { document, keeping, put, stored } = open([node("a"), node("b")]);
+  keeping.stop();
+  put({ nodes: [{ ...node("a"), title: "later" }] });
+  document.edit(({ nodes }) => ({ nodes: [...nodes, node("import")] }));
+  expect(stored().nodes.map(({ title }) => title)).toEqual(["later", "import"]);
+});
+
 test("the view is kept half a second after its last change, a resize at its end", () => {
   const { document, camera, writes } = open([node("a")]);
   camera.set({ x: 5, y: 5, k: 1 });

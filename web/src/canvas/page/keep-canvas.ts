@@ -76,6 +76,13 @@ export function keepCanvas(canvas: OpenCanvas, projects: KeptProjects): CanvasKe
       clearTimeout(timer);
       write();
       for (const end of stop) end();
+      // What was begun here and ends later, like the import of a large film, goes into the record, open again or not.
+      document.onContent(({ before, after, transient }) => {
+        const record = stored();
+        if (transient || !record) return;
+        const content = rebaseContent(contentOf(record), before, after);
+        projects.getState().updateCanvas(projectId, canvasId, content as CanvasPatch);
+      });
     },
   };
 }

@@ -34,8 +34,8 @@ interface Renewal {
   before: CanvasNode;
   metadata: NodeMetadata;
 }
-/** Milliseconds in which addresses are gathered. */
-const TOGETHER = 16;
+/** Milliseconds in which addresses are gathered. Frames read their own media: nobody waits for the record to be shown. */
+const TOGETHER = 100;
 
 export interface MediaRenewal {
   /** Resolves when the media of these nodes have an address that works. */

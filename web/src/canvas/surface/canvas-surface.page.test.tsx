@@ -123,7 +123,7 @@ test("the select tool opens the panel with a click, and moves all selected nodes
   expect(board.canvas.document.node("b")?.position).toEqual({ x: 450, y: 100 });
 });
 
-test("a box selects what it touches, and a press on the canvas takes the focus out of a text", async () => {
+test("a box selects what it touches, and a press on the canvas ends work with texts", async () => {
   const board = await show([node("a", 100, 100), node("b", 450, 100)]);
   board.canvas.document.set({ tool: "select" });
   document.querySelector<HTMLElement>("[data-testid=text-a]")?.focus();
@@ -131,6 +131,9 @@ test("a box selects what it touches, and a press on the canvas takes the focus o
   expect([...board.state().selectedNodeIds]).toEqual(["b"]);
   expect(board.state().boxSelection).toBeNull();
   expect(document.activeElement).toBe(document.body);
+  getSelection()?.selectAllChildren(document.body);
+  await board.drag(600, 400, 0, 0);
+  expect(getSelection()?.isCollapsed).toBe(true);
 });
 
 test("a pan goes on over a panel that comes under the pointer; one that begins there is the panel's", async () => {

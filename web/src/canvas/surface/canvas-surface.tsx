@@ -22,6 +22,12 @@ export interface CanvasSurfaceProps {
   children?: ReactNode;
 }
 
+/** Text that is dragged into a prompt is the field's own affair. */
+const isTextForField = ({ target, dataTransfer }: DragEvent) =>
+  !dataTransfer.types.includes("Files") &&
+  target instanceof Element &&
+  target.closest("input,textarea,[contenteditable]") !== null;
+
 /** The unbounded surface. The camera moves it with one transform, without a render. */
 export function CanvasSurface({ Frame, onDropFiles, children }: CanvasSurfaceProps) {
   const canvas = useCanvas();
@@ -80,7 +86,11 @@ export function CanvasSurface({ Frame, onDropFiles, children }: CanvasSurfacePro
     if (!isCanvas || document.getState().referenceTargetId) return;
     document.set({ contextMenu: null, createMenuPosition: camera.toWorld({ x: clientX, y: clientY }) });
   };
+  const onDragOver = (event: DragEvent) => {
+    if (!isTextForField(event)) event.preventDefault();
+  };
   const onDrop = (event: DragEvent) => {
+    if (isTextForField(event)) return;
     event.preventDefault();
     const files = [...event.dataTransfer.files];
     if (files.length > 0) onDropFiles(files, camera.toWorld({ x: event.clientX, y: event.clientY }));
@@ -96,7 +106,7 @@ export function CanvasSurface({ Frame, onDropFiles, children }: CanvasSurfacePro
       onPointerDown={(event) => pressSurface(canvas, event)}
       onDoubleClick={onDoubleClick}
       onContextMenu={(event) => openContextMenu(canvas, event)}
-      onDragOver={(event) => event.preventDefault()}
+      onDragOver={onDragOver}
       onDrop={onDrop}
     >
       <svg ref={grid} className="canvas-grid" aria-hidden="true">

@@ -9,8 +9,9 @@ import { contains, overlaps, SpatialIndex } from "./spatial-index.ts";
 export const FAR_ZOOM = 0.2;
 /** No more whole frames than this, whatever the board holds. */
 export const MAX_FRAMES = 240;
-/** Whole frames that may join in one animation frame, so that zooming in never halts. */
-const FRAMES_AT_ONCE = 16;
+/** Whole frames that may join in one animation frame, so that nothing halts: fewer where nobody looks yet. */
+const SEEN_AT_ONCE = 16;
+const UNSEEN_AT_ONCE = 4;
 
 const wholeTiles = ({ x, y, width, height }: Rect): Rect => {
   const [left, top] = [Math.floor(x / FAR_TILE) * FAR_TILE, Math.floor(y / FAR_TILE) * FAR_TILE];
@@ -126,6 +127,13 @@ export function createFrameLayer(document: CanvasDocument, camera: Camera): Fram
     return wanted;
   };
 
+  const nextToJoin = (missing: readonly string[]) => {
+    if (!opened || missing.length <= UNSEEN_AT_ONCE) return missing;
+    const seen = find(camera.visible());
+    const shown = missing.filter((id) => seen.has(id));
+    return shown.length > 0 ? shown.slice(0, SEEN_AT_ONCE) : missing.slice(0, UNSEEN_AT_ONCE);
+  };
+
   const look = () => {
     if (next) cancelAnimationFrame(next);
     next = 0;
@@ -148,7 +156,7 @@ export function createFrameLayer(document: CanvasDocument, camera: Camera): Fram
     const wanted = wholeFrames();
     const current = new Set(frames);
     const missing = [...wanted].filter((id) => !current.has(id));
-    const joining = opened ? missing.slice(0, FRAMES_AT_ONCE) : missing;
+    const joining = nextToJoin(missing);
     opened ||= near.size > 0;
     if (joining.length > 0 || frames.some((id) => !wanted.has(id))) {
       frames = inDrawingOrder([...frames.filter((id) => wanted.has(id)), ...joining]);

@@ -36,7 +36,7 @@ export const stepFontSize = (document: CanvasDocument, id: string, direction: 1 
   changeNode(document, id, (node) => {
     const size = (node.metadata.fontSize || DEFAULT_FONT_SIZE) + direction * FONT_STEP;
     const fontSize = Math.min(LARGEST_FONT, Math.max(SMALLEST_FONT, size));
-    return { ...node, metadata: { ...node.metadata, fontSize } };
+    return fontSize === node.metadata.fontSize ? node : { ...node, metadata: { ...node.metadata, fontSize } };
   });
 
 /** A picture that keeps its ratio again takes it at once, about its middle. */

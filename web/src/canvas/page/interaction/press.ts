@@ -22,11 +22,12 @@ export const OWN_INPUT = [
 const PLAYER_CONTROLS = 72;
 
 /**
- * A press that is cancelled leaves the focus where it was: the next Delete would edit a text instead of deleting what
- * was just selected, and Space would press a button.
+ * A press that is cancelled leaves the focus and a selected text where they were: the next Delete would edit a text
+ * instead of deleting what was just selected, Space would press a button, and Ctrl+C copy the text.
  */
 function takeFocusFrom(target: Element) {
   const { activeElement, body } = target.ownerDocument;
+  getSelection()?.removeAllRanges();
   if (activeElement instanceof HTMLElement && activeElement !== body && !activeElement.contains(target)) {
     activeElement.blur();
   }
@@ -47,11 +48,25 @@ interface Press {
   connectionId: string | null;
 }
 
+/** On Linux, letting go of the middle button pastes whatever text is selected anywhere. */
+function swallowPaste() {
+  const swallow = (event: Event) => {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  addEventListener("paste", swallow, { capture: true });
+  setTimeout(() => removeEventListener("paste", swallow, { capture: true }), 100);
+}
+
 function pan(canvas: OpenCanvas, { event }: Press, onClick: () => void): Gesture {
   const surface = event.currentTarget;
+  const isMiddle = event.button === 1;
   event.preventDefault();
   surface.toggleAttribute("data-panning", true);
-  return panGesture(canvas, onClick, () => surface.toggleAttribute("data-panning", false));
+  return panGesture(canvas, onClick, () => {
+    surface.toggleAttribute("data-panning", false);
+    if (isMiddle) swallowPaste();
+  });
 }
 
 function clickWhilePanning({ document }: OpenCanvas, { event, nodeId, connectionId }: Press): void {
@@ -86,7 +101,10 @@ function gestureOf(canvas: OpenCanvas, press: Press): Gesture | null {
   const { tool, referenceTargetId } = document.getState();
   const media = target.closest("[data-canvas-media]");
   const isPlayer = media !== null && !event.ctrlKey && !held.space();
-  if (isPlayer && isOnPlayerControls(media, event.clientY)) return null;
+  if (isPlayer && isOnPlayerControls(media, event.clientY)) {
+    if (nodeId && !referenceTargetId) selectNode(document, event, nodeId);
+    return null;
+  }
   if (referenceTargetId && nodeId) {
     pickReference(document, canvas.derived, nodeId);
     return null;
