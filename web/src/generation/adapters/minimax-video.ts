@@ -5,7 +5,7 @@ import { RequestError } from "../shared/errors.ts";
 import { record, textOf } from "../shared/json.ts";
 import type { AdapterContext, RemoteMediaAdapter, RemoteQueryResult } from "./contract.ts";
 import { minimaxVideoApiVersion, minimaxVideoBody } from "./minimax-video-body.ts";
-import { askService, failed, failedForGood, finishedFilm, pending, type TaskQuestion } from "./task-request.ts";
+import { askService, failed, failedForGood, finishedFilm, idOf, pending, type TaskQuestion } from "./task-request.ts";
 
 const NO_ADDRESS = "MiniMax did not return a video download URL";
 const FAILED = "MiniMax video generation failed";
@@ -49,8 +49,6 @@ async function findFile(question: TaskQuestion, fileId: string): Promise<RemoteQ
   if (failure) return failed(failure);
   return address ? finishedFilm(address) : failed(NO_ADDRESS);
 }
-
-const idOf = (value: unknown): string => (typeof value === "number" ? String(value) : textOf(value));
 
 async function queryFormer(question: TaskQuestion): Promise<RemoteQueryResult> {
   const answer = record(await read(question, MINIMAX_PATHS.video.v1.query, { task_id: question.taskId }));

@@ -185,7 +185,7 @@ export async function startGeneration(desk: TaskDesk, request: RemoteGenerationR
       const send = await prepareSending(request, context, plan, adapter).catch(async (error: unknown) => {
         await desk.end(id, { status: "failed", error: formatGenerationError(error) });
       });
-      if (send && desk.findActive(id)) await submitTask(desk, task, send, new AbortController());
+      if (send && desk.findActive(id)) await submitTask(desk, task, send, stop);
     }
   } finally {
     desk.closeSubmission(id, stop);
