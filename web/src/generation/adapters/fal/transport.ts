@@ -1,6 +1,8 @@
+import { isAxiosError } from "axios";
 import type { FetchProxyReply, FetchProxyRequest } from "../../../lib/desktop/network.ts";
 import type { AiConfig } from "../../../types/ai-config.ts";
 import { RequestError } from "../../shared/errors.ts";
+import { sendRequest } from "../../shared/http.ts";
 import { parseJson } from "../../shared/json.ts";
 
 const FAL_CODE = /^fal_[a-z_-]+(?:_\d+)?$/;
@@ -48,11 +50,17 @@ async function throughHost(
 }
 
 async function directly(
-  { url, ...request }: Omit<FetchProxyRequest, "id">,
+  { url, method, headers, body: data }: Omit<FetchProxyRequest, "id">,
   signal: AbortSignal | undefined,
 ): Promise<Answer> {
-  const response = await fetch(url, { ...(request as RequestInit), signal });
-  return { status: response.status, body: await response.text() };
+  try {
+    const body = await sendRequest<string>({ url, method, headers, data, responseType: "text", signal });
+    return { status: 200, body };
+  } catch (error) {
+    const status = isAxiosError(error) ? error.response?.status : undefined;
+    if (!status) throw error;
+    return { status, body: "" };
+  }
 }
 
 interface QueueRequest {
