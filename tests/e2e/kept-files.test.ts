@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { Project } from "../../web/src/types/canvas.ts";
 import { Program } from "../support/program.ts";
 
@@ -56,11 +56,13 @@ async function createProject(page: Page, title: string): Promise<void> {
 async function addText(page: Page): Promise<void> {
   const frames = page.locator("[data-node-type=text]");
   const count = await frames.count();
-  await page.getByRole("button", { name: "添加节点" }).click();
-  await page.getByRole("menuitem", { name: "文本" }).click();
+  const text = page.getByRole("menuitem", { name: "文本" });
+  // The menu can close again while the canvas is still busy with the node before.
+  await vi.waitFor(async () => {
+    if (!(await text.isVisible())) await page.getByRole("button", { name: "添加节点" }).click();
+    await text.click({ timeout: 3000 });
+  }, 30_000);
   await expect.poll(() => frames.count()).toBe(count + 1);
-  // Its prompt takes the caret as it appears, and would close the next menu.
-  await page.locator("[contenteditable]:focus").waitFor();
 }
 
 test("a canvas is as it was after a kill, and a damaged store costs nothing that is made after it", async () => {
