@@ -18,7 +18,10 @@ export function createNodeContext(
       .connections.filter((line) => line[from] === id)
       .flatMap((line) => document.node(line[to]) ?? []);
   return {
-    node,
+    // Bodies aren't drawn again when their node moves, and yet put results beside it.
+    get node() {
+      return document.node(id) ?? node;
+    },
     scale,
     isSelected,
     updateNode: (patch) => changeNode(document, id, (one) => ({ ...one, ...patch })),

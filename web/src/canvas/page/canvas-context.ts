@@ -49,7 +49,7 @@ export function useNode(id: string): CanvasNode | undefined {
 
 /** What a frame shows of the canvas around it. */
 export function useNodeView(id: string): NodeView {
-  const { derived } = useCanvas();
+  const { document, derived } = useCanvas();
   return useCanvasState(
     useShallow((state): NodeView => {
       const related = derived.related(state);
@@ -63,7 +63,7 @@ export function useNodeView(id: string): NodeView {
         isGroupDropTarget: state.groupDropTargetId === id,
         isBatchExpanded: state.expandedBatchNodeIds.has(id),
         isPanelOpen: state.dialogNodeId === id && !state.resizingNode && !state.boxSelection,
-        reference: state.referenceTargetId ? referenceStateOf(state, derived, id) : null,
+        reference: state.referenceTargetId ? referenceStateOf(document, derived, id) : null,
       };
     }),
   );

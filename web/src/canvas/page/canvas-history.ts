@@ -70,7 +70,13 @@ export function createCanvasHistory(document: CanvasDocument, options: HistoryOp
     stop();
     document.restore(revive(snapshot));
     committed = contentOf(document.getState());
-    document.set({ selectedNodeIds: new Set(), selectedConnectionId: null, contextMenu: null });
+    const { referenceTargetId } = document.getState();
+    document.set({
+      selectedNodeIds: new Set(),
+      selectedConnectionId: null,
+      contextMenu: null,
+      referenceTargetId: document.node(referenceTargetId) ? referenceTargetId : null,
+    });
   };
 
   return {

@@ -48,6 +48,21 @@ function relatedTo(
   return { focusId, nodes, connections: lines };
 }
 
+/** What a node takes already, each group with its members; links that only tell an origin don't count. */
+function referencesOf(
+  target: string | null,
+  connections: readonly Connection[],
+  members: ReadonlyMap<string, readonly string[]>,
+): ReadonlySet<string> {
+  const ids = new Set<string>();
+  for (const { fromNodeId, toNodeId, lineage } of connections) {
+    if (toNodeId !== target || lineage) continue;
+    ids.add(fromNodeId);
+    for (const member of members.get(fromNodeId) ?? NONE) ids.add(member);
+  }
+  return ids;
+}
+
 /** The node in focus: the hovered one, else the only selected one; none while several are selected. */
 export function focusNodeId({ selectedNodeIds, hoveredNodeId }: CanvasState): string | null {
   if (selectedNodeIds.size > 1) return null;
@@ -58,9 +73,13 @@ export function focusNodeId({ selectedNodeIds, hoveredNodeId }: CanvasState): st
 export function createDerived() {
   const members = keepLast(groupMembers);
   const related = keepLast(relatedTo);
+  const references = keepLast(referencesOf);
   return {
     groupMembers: (state: CanvasState, groupId: string): readonly string[] => members(state.nodes).get(groupId) ?? NONE,
     related: (state: CanvasState): Related => related(focusNodeId(state), state.connections, members(state.nodes)),
+    /** The references that the node which is choosing some has already. */
+    chosenReferences: (state: CanvasState): ReadonlySet<string> =>
+      references(state.referenceTargetId, state.connections, members(state.nodes)),
   };
 }
 export type Derived = ReturnType<typeof createDerived>;

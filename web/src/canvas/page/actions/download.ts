@@ -20,7 +20,7 @@ const extensionOf = (type: string, { content, mimeType }: Medium): string => {
 
 /** Browsers keep a file's name only for addresses of the page itself, so the bytes are read first. */
 async function save(medium: Medium, name: string): Promise<void> {
-  const blob = await nodeMediaBlob(medium);
+  const blob = await nodeMediaBlob(medium).catch(() => undefined);
   const source = blob ?? medium.content;
   if (!source || (typeof source === "string" && source.startsWith("blob:"))) {
     notify("error", translate("canvas.fileNode.unavailable"));

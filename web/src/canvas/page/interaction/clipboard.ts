@@ -35,7 +35,7 @@ const present = (id: string | undefined, items: readonly { id: string }[]) =>
 
 /** A copy has its own life: no run will ever deliver into it. */
 export function copyMetadata(source: NodeMetadata): NodeMetadata {
-  const { remoteTask: _, ...metadata } = source;
+  const { remoteTask: _, isSubmitting: __, ...metadata } = source;
   if (metadata.status === "loading") metadata.status = "idle";
   if (metadata.images) {
     metadata.images = settled(metadata.images);
