@@ -56,7 +56,8 @@ export function MentionBox({
   const [preview, setPreview] = useState<string | null>(null);
   useEffect(() => () => clearTimeout(closing.current), []);
   useEffect(() => {
-    if (autoFocus) editable.current?.focus();
+    // A menu that was opened meanwhile would close when it loses the focus.
+    if (autoFocus && !document.activeElement?.closest("[role=menu]")) editable.current?.focus();
   }, [autoFocus]);
 
   const matches = useMemo(() => (query === null ? [] : matchCandidates(groups, query)), [groups, query]);
