@@ -3,6 +3,7 @@ import { useState } from "react";
 import { Link } from "react-router";
 import { useTranslation } from "../../app/i18n/runtime.ts";
 import { cn } from "../../app/ui/cn.ts";
+import { confirm } from "../../app/ui/confirm.tsx";
 import { FOCUS_RING } from "../../app/ui/focus.ts";
 import { IconButton } from "../../app/ui/icon-button.tsx";
 import { Input } from "../../app/ui/input.tsx";
@@ -29,7 +30,17 @@ export function CanvasCard({
   const { t } = useTranslation();
   if (renaming) return <RenameForm projectId={projectId} canvas={canvas} onDone={() => onRename(null)} />;
 
-  const remove = () => {
+  const remove = async () => {
+    const isEmpty = canvas.nodes.length === 0;
+    const confirmed =
+      isEmpty ||
+      (await confirm({
+        title: t("canvas.canvas.deleteConfirmTitle", { title: canvas.title }),
+        description: t("canvas.canvas.deleteConfirmDescription"),
+        confirmText: t("common.delete"),
+        danger: true,
+      }));
+    if (!confirmed) return;
     useProjectStore.getState().deleteCanvas(projectId, canvas.id);
     notify("success", t("canvas.canvas.deleted"));
   };
@@ -48,7 +59,13 @@ export function CanvasCard({
         <IconButton icon={PenLine} label={t("common.edit")} onClick={() => onRename(canvas.id)} />
         {/* A disabled button shows no tooltip of its own. */}
         <span title={isLast ? t("canvas.canvas.lastCanvasHint") : undefined}>
-          <IconButton icon={Trash2} variant="danger" label={t("common.delete")} disabled={isLast} onClick={remove} />
+          <IconButton
+            icon={Trash2}
+            variant="danger"
+            label={t("common.delete")}
+            disabled={isLast}
+            onClick={() => void remove()}
+          />
         </span>
       </div>
     </article>

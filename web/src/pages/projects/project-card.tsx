@@ -40,13 +40,15 @@ export function ProjectCard({ project }: { project: Project }) {
       )}
       style={{ backgroundColor: `color-mix(in srgb, ${project.color} 9%, var(--card))` }}
     >
-      {artifacts.length > 0
-        ? artifacts.map((artifact, index) => (
-            <Thumbnail key={artifact.id} artifact={artifact} className={cn(SHEET, TILTS[index])} />
-          ))
-        : TILTS.map((tilt) => (
-            <span key={tilt} data-slot="empty-thumbnail" className={cn(SHEET, tilt, "bg-card/60 shadow-none")} />
-          ))}
+      {TILTS.map((tilt, index) => {
+        // A single picture lies on top, an empty sheet behind it.
+        const artifact = artifacts[index - (TILTS.length - artifacts.length)];
+        return artifact ? (
+          <Thumbnail key={tilt} artifact={artifact} className={cn(SHEET, tilt)} />
+        ) : (
+          <span key={tilt} data-slot="empty-thumbnail" className={cn(SHEET, tilt, "bg-card/60 shadow-none")} />
+        );
+      })}
       <span className="absolute inset-x-0 bottom-0 flex h-22 items-center gap-3 rounded-2xl border-border border-t bg-card px-4">
         <ProjectIcon icon={project.icon} color={project.color} size={30} />
         <span className="min-w-0 flex-1">

@@ -5,6 +5,7 @@ import { userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
 import { setUiLanguage } from "../../app/i18n/runtime.ts";
 import "../../app/styles.css";
+import { Questions } from "../../app/ui/confirm.tsx";
 import { findProjectById, HOME_PROJECT_ID } from "../../canvas/store/project-records.ts";
 import { useProjectStore } from "../../canvas/store/project-store.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
@@ -28,7 +29,13 @@ async function open(address: string, projectId = "") {
     ],
     { initialEntries: [address] },
   );
-  const screen = await render(<RouterProvider router={router} />, { wrapper: StrictMode });
+  const screen = await render(
+    <>
+      <RouterProvider router={router} />
+      <Questions />
+    </>,
+    { wrapper: StrictMode },
+  );
   return { screen, address: () => router.state.location.pathname + router.state.location.search };
 }
 
@@ -76,12 +83,17 @@ test("canvases are renamed and deleted, but the last one stays; a deleted projec
   const { screen, address } = await open(`/projects/${projectId}`, projectId);
   const remove = screen.getByRole("button", { name: "Delete", exact: true });
   await expect.element(remove).toBeDisabled();
-  store().createCanvas(projectId, "Draft");
+  const draft = store().createCanvas(projectId, "Draft");
+  store().updateCanvasNodes(projectId, draft, () => [
+    { id: "a", type: "text", title: "", position: { x: 0, y: 0 }, width: 1, height: 1, metadata: {} },
+  ]);
   await screen.getByRole("button", { name: "Edit" }).first().click();
   await screen.getByRole("textbox", { name: "New canvas name" }).last().fill("   ");
   await userEvent.keyboard("{Enter}");
   await expect.element(screen.getByText("Untitled canvas")).toBeInTheDocument();
   await remove.first().click();
+  const question = screen.getByRole("alertdialog", { name: "Delete canvas “Untitled canvas”?" });
+  await question.getByRole("button", { name: "Delete" }).click();
   await expect.element(remove).toBeDisabled();
 
   await screen.getByRole("button", { name: "More project actions" }).click();

@@ -2,7 +2,7 @@ export const projects = {
   title: "项目",
   subtitle: "管理你的全部画布",
   emptyTitle: "还没有项目",
-  emptyDescription: "从首页输入框开始一张新画布。",
+  emptyDescription: "新建一个项目，从第一张画布开始。",
   moveToCategory: "移动到项目",
   notFound: "项目不存在",
   more: "更多项目操作",
