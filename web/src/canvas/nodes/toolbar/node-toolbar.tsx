@@ -3,7 +3,7 @@ import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } fro
 import { useTranslation } from "../../../app/i18n/runtime.ts";
 import { cn } from "../../../app/ui/cn.ts";
 import { Tooltip } from "../../../app/ui/tooltip.tsx";
-import type { CanvasNode } from "../../../types/canvas.ts";
+import type { CanvasNode, Size } from "../../../types/canvas.ts";
 import { useNodeTypeRegistryVersion } from "../../model/node-registry.ts";
 import { useCanvas, useCanvasState, useNode } from "../../page/canvas-context.ts";
 import type { CanvasState } from "../../page/canvas-document.ts";
@@ -18,6 +18,8 @@ const TITLE = 28;
 const HEIGHT = 48;
 /** Between the toolbar and the edges of the canvas. */
 const EDGE = 12;
+/** The place of the canvas's own controls, in its upper right corner. */
+const CORNER: Size = { width: 202, height: 60 };
 
 /** The only selected node, unless a gesture or an open part of it needs the place. */
 function toolbarNodeId(state: CanvasState): string | null {
@@ -46,10 +48,9 @@ function useNodePlace(bar: RefObject<HTMLElement | null>, nodeId: string) {
       const [right, bottom] = [left + node.width * k, top + node.height * k];
       let at = { x: (left + right) / 2, y: top - Math.max(GAP, TITLE * k + 6) };
       if (right > 0 && bottom > 0 && left < view.width && top < view.height) {
-        at = {
-          x: between(half + EDGE, at.x, view.width - half - EDGE),
-          y: between(HEIGHT + EDGE, at.y, view.height - EDGE),
-        };
+        const lower = between(HEIGHT + EDGE, at.y, view.height - EDGE);
+        const taken = lower - HEIGHT < CORNER.height ? CORNER.width : 0;
+        at = { x: between(half + EDGE, at.x, view.width - taken - half - EDGE), y: lower };
       }
       element.style.transform = `translate(${at.x}px,${at.y}px) translate(-50%,-100%)`;
     };
