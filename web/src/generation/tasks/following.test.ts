@@ -118,6 +118,20 @@ test("what was stopped, or overslept, while it was made ready is never sent", as
   expect(world.submissions).toEqual([]);
 });
 
+test("a node that waits for nothing, and can't be told so now, is told later", async () => {
+  const { world, page, node } = await follow();
+  const remoteTask = { id: "foreign", status: "pending", submittedAt: 0 } as const;
+  page.projects
+    .getState()
+    .updateCanvasNodes("first", "canvas", (nodes) => nodes.map((film) => ({ ...film, metadata: { remoteTask } })));
+  world.diskIsFull = true;
+  await page.runner.repair();
+  expect(findNodeRemoteTask(node())?.status).toBe("pending");
+  world.diskIsFull = false;
+  await world.clock.pass(16 * SECOND);
+  expect(findNodeRemoteTask(node())?.status).toBe("interrupted");
+});
+
 test("a stop that can't be kept is taken back", async () => {
   const { world, page, asked, node, start } = await follow();
   await start();

@@ -210,13 +210,16 @@ test("the result of a deleted node is stored nowhere, and fetched when the node 
   expect(await one.sent("POST")).toHaveLength(1);
 });
 
-test("on the desktop a film becomes a file of its project", async () => {
+test("on the desktop a film becomes a file of its project, or stays in the page when its folder is full", async () => {
   const one = room("desktop", FILM);
+  const other = room("full", FILM);
   await one.user.setTasks("running");
   await one.start();
   const before = await pageStore("media_files").keys();
   const record = { backend: "project-file", assetId: "film", projectId: "p", relativePath: "film.mp4", revision: 1 };
+  let isFull = false;
   const write = vi.fn(async ({ mimeType, bytes }: { mimeType: string; bytes: Uint8Array }) => {
+    if (isFull) return { ok: false, error: "no space left" };
     return { ok: true, value: { ref: record, record: { ...record, mimeType, bytes: bytes.length } } };
   });
   const agent = { ensureProjectWorkspace: async () => ({ ok: true, path: "/projects/p" }) };
@@ -224,15 +227,20 @@ test("on the desktop a film becomes a file of its project", async () => {
   try {
     await one.user.setTasks("done");
     await one.ended("succeeded");
+    isFull = true;
+    await other.start();
+    await other.ended("succeeded");
   } finally {
     vi.stubGlobal("lumavane", undefined);
   }
+  const { storageKey = "" } = other.node().metadata;
+  expect((await getMediaBlob(storageKey))?.type).toBe("video/mp4");
   const { canvasId } = one.place;
   const source = { type: "generated", canvasId, nodeId: one.node().id };
-  expect(write.mock.calls).toMatchObject([[{ workspacePath: "/projects/p", mimeType: "video/mp4", source }]]);
+  expect(write.mock.calls[0]).toMatchObject([{ workspacePath: "/projects/p", mimeType: "video/mp4", source }]);
   expect(one.node().metadata).toMatchObject({ status: "success", assetRef: record });
   expect(one.node().metadata.storageKey).toBeUndefined();
-  expect(await pageStore("media_files").keys()).toEqual(before);
+  expect(await pageStore("media_files").keys()).toEqual([...before, storageKey].sort());
 });
 
 const PICTURE: Model = { name: "nano-banana-2", capability: "image" };

@@ -5,7 +5,6 @@ import { getMediaAdapter } from "../adapters/registry.ts";
 import { useAiConfigStore } from "../config/ai-config-store.ts";
 import { systemClock } from "./clock.ts";
 import { retryNodeTask, stopNodeTasks } from "./controls.ts";
-import { messageOf } from "./errors.ts";
 import { RemoteMediaTaskRunner } from "./runner.ts";
 import { type RemoteGenerationRequest, startGeneration } from "./start.ts";
 import { storeTaskResult } from "./store-result.ts";
@@ -23,31 +22,21 @@ const desk = new TaskDesk({
 let runner: RemoteMediaTaskRunner | undefined;
 
 const REPAIR_DELAY_MS = 1_000;
-const REPAIR_RETRY_MS = 15_000;
 
 /** Follows the page's tasks from now on; call it once all stores are read. Returns how to stop. */
 export function followRemoteTasks(): () => void {
   const own = new RemoteMediaTaskRunner(desk);
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let isOver = false;
-  const repairIn = (delay: number) => {
-    if (timer || isOver) return;
+  const stopWatching = useProjectStore.subscribe(({ projects }, before) => {
+    if (projects === before.projects || timer) return;
     timer = setTimeout(() => {
       timer = undefined;
-      own.repair().catch(repairLater);
-    }, delay);
-  };
-  const repairLater = (error: unknown) => {
-    console.error(`[remote-media-task] durable runner transition failed: ${messageOf(error)}`);
-    repairIn(REPAIR_RETRY_MS);
-  };
-  const stopWatching = useProjectStore.subscribe(({ projects }, before) => {
-    if (projects !== before.projects) repairIn(REPAIR_DELAY_MS);
+      void own.repair();
+    }, REPAIR_DELAY_MS);
   });
   runner = own;
-  own.start().catch(repairLater);
+  void own.start();
   return () => {
-    isOver = true;
     clearTimeout(timer);
     stopWatching();
     own.dispose();

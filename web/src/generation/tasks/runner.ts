@@ -10,6 +10,7 @@ import { submitTask } from "./submit-task.ts";
 import { isActiveTask, type TaskDesk } from "./task-desk.ts";
 import { TaskRun } from "./task-run.ts";
 
+const REPAIR_RETRY_MS = 15_000;
 const OPEN_TO_RETRY = ["failed", "timed_out", "submission_unknown"];
 const unavailable = () => new RequestError(translate("canvas.remoteTask.retryUnavailable"));
 
@@ -20,6 +21,7 @@ export class RemoteMediaTaskRunner {
   readonly #retrying = new Set<string>();
   readonly #strays = new StrayStates();
   #isDisposed = false;
+  #isRepairDue = false;
 
   constructor(desk: TaskDesk) {
     this.#desk = desk;
@@ -27,15 +29,11 @@ export class RemoteMediaTaskRunner {
 
   /** Takes up what an earlier page, or an earlier runner, has left. */
   async start(): Promise<void> {
-    try {
-      await this.repair();
-    } finally {
-      // A canvas that can't be written now keeps no task from going on.
-      for (const task of this.#desk.services.records.getState().tasks) {
-        this.#resume(task).catch((error: unknown) =>
-          console.error(`[remote-media-task] task ${task.id} could not be resumed: ${messageOf(error)}`),
-        );
-      }
+    await this.repair();
+    for (const task of this.#desk.services.records.getState().tasks) {
+      this.#resume(task).catch((error: unknown) =>
+        console.error(`[remote-media-task] task ${task.id} could not be resumed: ${messageOf(error)}`),
+      );
     }
   }
 
@@ -139,19 +137,27 @@ export class RemoteMediaTaskRunner {
     void submitTask(this.#desk, kept, send, stop).then(() => this.wake(id));
   }
 
-  /** Brings nodes in line with the records. Fails when some could not be written; they are found again then. */
+  /** Brings nodes in line with the records. What can't be written now is tried again, and keeps nothing else waiting. */
   async repair(): Promise<void> {
     const { projects, records } = this.#desk.services;
     const { tasks } = records.getState();
-    const failures: unknown[] = [];
     for (const canvas of projects.getState().projects.flatMap((project) => project.canvases)) {
       const strays = this.#strays.find(canvas, tasks);
       await this.#settle(strays).catch((error: unknown) => {
+        console.error(`[remote-media-task] durable runner transition failed: ${messageOf(error)}`);
         this.#strays.forget(canvas, strays);
-        failures.push(error);
+        this.#repairLater();
       });
     }
-    if (failures.length > 0) throw failures[0];
+  }
+
+  #repairLater(): void {
+    if (this.#isRepairDue) return;
+    this.#isRepairDue = true;
+    this.#desk.services.clock.after(REPAIR_RETRY_MS, () => {
+      this.#isRepairDue = false;
+      if (!this.#isDisposed) void this.repair();
+    });
   }
 
   async #settle({ ended, undelivered }: Strays): Promise<void> {
