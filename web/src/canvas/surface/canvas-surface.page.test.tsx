@@ -1,10 +1,11 @@
 import { memo, StrictMode } from "react";
 import { afterEach, expect, test } from "vitest";
-import { page } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
 import type { CanvasNode, Connection } from "../../types/canvas.ts";
 import { CanvasContext, useCanvas, useNode, useNodeView } from "../page/canvas-context.ts";
 import { createCanvasDocument } from "../page/canvas-document.ts";
+import { listenToKeys } from "../page/interaction/shortcuts.ts";
 import { listenToWheel } from "../page/interaction/wheel.ts";
 import { type OpenCanvas, openCanvas } from "../page/open-canvas.ts";
 import { createCamera } from "./camera.ts";
@@ -134,6 +135,20 @@ test("a box selects what it touches, and a press on the canvas ends work with te
   getSelection()?.selectAllChildren(document.body);
   await board.drag(600, 400, 0, 0);
   expect(getSelection()?.isCollapsed).toBe(true);
+});
+
+test("the middle button moves the view, and never pastes the text that is selected somewhere", async () => {
+  const board = await show([node("a", 100, 100)]);
+  const stop = listenToKeys(board.canvas);
+  const field = page.getByTestId("text-a");
+  await userEvent.fill(field, "selected");
+  await userEvent.tripleClick(field);
+  const surface = page.elementLocator(document.querySelector(".canvas-surface") as Element);
+  const pasted = new Promise((done) => addEventListener("paste", done, { once: true }));
+  await userEvent.click(surface, { button: "middle", position: { x: 600, y: 400 } });
+  if (navigator.platform.startsWith("Linux")) await pasted;
+  stop();
+  expect(board.state().nodes).toHaveLength(1);
 });
 
 test("a pan goes on over a panel that comes under the pointer; one that begins there is the panel's", async () => {

@@ -48,25 +48,11 @@ interface Press {
   connectionId: string | null;
 }
 
-/** On Linux, letting go of the middle button pastes whatever text is selected anywhere. */
-function swallowPaste() {
-  const swallow = (event: Event) => {
-    event.preventDefault();
-    event.stopImmediatePropagation();
-  };
-  addEventListener("paste", swallow, { capture: true });
-  setTimeout(() => removeEventListener("paste", swallow, { capture: true }), 100);
-}
-
 function pan(canvas: OpenCanvas, { event }: Press, onClick: () => void): Gesture {
   const surface = event.currentTarget;
-  const isMiddle = event.button === 1;
   event.preventDefault();
   surface.toggleAttribute("data-panning", true);
-  return panGesture(canvas, onClick, () => {
-    surface.toggleAttribute("data-panning", false);
-    if (isMiddle) swallowPaste();
-  });
+  return panGesture(canvas, onClick, () => surface.toggleAttribute("data-panning", false));
 }
 
 function clickWhilePanning({ document }: OpenCanvas, { event, nodeId, connectionId }: Press): void {

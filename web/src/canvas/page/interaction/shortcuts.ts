@@ -66,6 +66,9 @@ function leavePanel({ key, target, isComposing }: KeyboardEvent): void {
   if (key === "Escape" && !isComposing && target instanceof HTMLElement && target.closest(".node-panel")) target.blur();
 }
 
+/** On Linux, letting go of the middle button pastes whatever text is selected anywhere, this long after it at most. */
+const MIDDLE_PASTE = 150;
+
 /** The keys and pastes of the canvas, for as long as no text field or menu has the focus. */
 export function listenToKeys(canvas: OpenCanvas): () => void {
   const listening = new AbortController();
@@ -89,10 +92,19 @@ export function listenToKeys(canvas: OpenCanvas): () => void {
     },
     { signal },
   );
+  let middleReleased = Number.NEGATIVE_INFINITY;
+  addEventListener(
+    "pointerup",
+    ({ button, timeStamp }) => {
+      if (button === 1) middleReleased = timeStamp;
+    },
+    { signal, capture: true },
+  );
   addEventListener(
     "paste",
     (event) => {
-      if (!isEditableTarget(event.target)) pasteFromSystem(canvas, event);
+      if (isEditableTarget(event.target) || event.timeStamp - middleReleased < MIDDLE_PASTE) return;
+      pasteFromSystem(canvas, event);
     },
     { signal },
   );
