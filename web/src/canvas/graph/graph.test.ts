@@ -43,6 +43,12 @@ test("a node dragged out of every group belongs to none; one that is right stays
   expect(free?.metadata).toEqual({ content: "x" });
   const nodes = [group, at("n", "image", 500, 0, 20)];
   expect(settleGroupMembership(["n"], nodes)).toBe(nodes);
+  const moved = [
+    group,
+    { ...at("n", "image", 50, 50, 20), metadata: { groupId: "g" } },
+    at("other", "group", 0, 0, 200),
+  ];
+  expect(settleGroupMembership(["g", "n"], moved)).toBe(moved);
 });
 
 test("connections run from outputs to inputs, whichever end they are drawn from, and into configuration nodes", () => {

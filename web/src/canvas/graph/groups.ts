@@ -69,6 +69,8 @@ export function settleGroupMembership(draggedIds: Iterable<string>, nodes: Canva
   let isChanged = false;
   const settled = nodes.map((node) => {
     if (!ids.has(node.id) || isGroup(node)) return node;
+    // It came with its own group, and stays in it over whatever other group that was put.
+    if (node.metadata.groupId && ids.has(node.metadata.groupId)) return node;
     const groupId = findEnclosingGroup(node, nodes);
     if (node.metadata.groupId === groupId) return node;
     isChanged = true;

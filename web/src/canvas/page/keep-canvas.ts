@@ -78,10 +78,10 @@ export function keepCanvas(canvas: OpenCanvas, projects: KeptProjects): CanvasKe
       for (const end of stop) end();
       // What was begun here and ends later, like the import of a large film, goes into the record, open again or not.
       document.onContent(({ before, after, transient }) => {
-        const record = stored();
-        if (transient || !record) return;
-        const content = rebaseContent(contentOf(record), before, after);
-        projects.getState().updateCanvas(projectId, canvasId, content as CanvasPatch);
+        const found = projects.getState().findCanvas(canvasId);
+        if (transient || !found) return;
+        const content = rebaseContent(contentOf(found.canvas), before, after);
+        projects.getState().updateCanvas(found.project.id, canvasId, content as CanvasPatch);
       });
     },
   };
