@@ -24,6 +24,9 @@ export interface WindowContext {
   scripts(address: string): { source: string; worldName?: string }[];
 }
 
+/** A page that hangs never closes, and would keep the program from ending; a busy one may still be writing. */
+const HANGING_AFTER = 20_000;
+
 let lastPageId = 0;
 
 export function createChromiumWindow(options: WindowOptions, context: WindowContext): ShellWindow {
@@ -41,6 +44,8 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
   let destroyed = false;
   /** Our own close() has asked already: the browser's question is answered with yes. */
   let closeAgreed = false;
+  /** Answers nothing until it is loaded again. */
+  let crashed = false;
 
   const navigation = createNavigation({
     ...events,
@@ -70,7 +75,11 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
     const isTop = (frameId: string) => frameId === targetId;
     void closed.then(end);
     session.on("Page.windowOpen", ({ url }: { url: string }) => events.newWindow.emit(url));
+    session.on("Inspector.targetReloadedAfterCrash", () => {
+      crashed = false;
+    });
     session.on("Inspector.targetCrashed", () => {
+      crashed = true;
       link.disconnect();
       events.processGone.emit();
     });
@@ -144,9 +153,10 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
       withWindow(async ({ session, questions }) => {
         await questions.settled();
         // The page runs again: what it began to write when it was asked gets its turn.
-        await askForLook(session);
+        if (!crashed) await askForLook(session);
         await session.send("Page.close");
       });
+      setTimeout(end, HANGING_AFTER);
     },
   };
   lifecycle.windows.add(window);

@@ -5,6 +5,7 @@ import type { DevtoolsSession } from "./devtools.ts";
  * and any rule for it would block it.
  */
 const PERMISSIONS = [
+  "accelerometer",
   "background-fetch",
   "background-sync",
   "camera",
@@ -13,9 +14,11 @@ const PERMISSIONS = [
   "display-capture",
   "fullscreen",
   "geolocation",
+  "gyroscope",
   "idle-detection",
   "keyboard-lock",
   "local-fonts",
+  "magnetometer",
   "microphone",
   "midi",
   "nfc",

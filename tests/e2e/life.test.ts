@@ -91,3 +91,12 @@ test("a killed program starts again at once", async () => {
   const page = await program.restart();
   expect(await page.evaluate(() => localStorage.getItem("test:small"))).toBe("kept");
 });
+
+test("a page that has crashed doesn't keep the program from ending", async () => {
+  const page = await program.page();
+  const session = await page.context().newCDPSession(page);
+  const crashed = page.waitForEvent("crash");
+  session.send("Page.crash").catch(() => {});
+  await crashed;
+  expect(await program.stop()).toBe(0);
+});

@@ -78,7 +78,8 @@ describe("the program's window", () => {
   test("refuses what a page could ask the browser for, except what the program needs", async () => {
     const page = await program.page();
     const states = await page.evaluate(async () => {
-      const names = ["camera", "microphone", "notifications", "geolocation", "clipboard-read", "persistent-storage"];
+      const refused = ["camera", "microphone", "notifications", "geolocation", "clipboard-read", "accelerometer"];
+      const names = [...refused, "persistent-storage"];
       const query = async (name: string) => (await navigator.permissions.query({ name } as PermissionDescriptor)).state;
       return Object.fromEntries(await Promise.all(names.map(async (name) => [name, await query(name)])));
     });
@@ -88,6 +89,7 @@ describe("the program's window", () => {
       notifications: "denied",
       geolocation: "denied",
       "clipboard-read": "denied",
+      accelerometer: "denied",
       "persistent-storage": "granted",
     });
     await page.locator("body").click({ position: { x: 700, y: 20 } });
