@@ -164,6 +164,23 @@ test("no source loses what it holds, whatever is made from it", async () => {
   expect(canvas.node("note").metadata.status).toBe("success");
 });
 
+test("an empty node that got a picture, or was deleted, while its run began keeps that, and the result is there", async () => {
+  const canvas = new TestCanvas();
+  const prompt = `${"a".repeat(31)}🐈`;
+  canvas.add("node", "image");
+  const run = canvas.generate("node", "image", prompt);
+  canvas.nodes = canvas.nodes.map((node) => ({ ...node, metadata: picture }));
+  const [result] = await run;
+  expect(canvas.node("node").metadata).toMatchObject(picture);
+  expect(result).toMatchObject({ title: "a".repeat(31), metadata: { content: "data:generation-1" } });
+
+  canvas.add("gone", "image");
+  const orphaned = canvas.generate("gone", "image", "a cat");
+  canvas.nodes = canvas.nodes.filter(({ id }) => id !== "gone");
+  expect(await orphaned).toMatchObject([{ metadata: { content: "data:generation-2" } }]);
+  expect(canvas.connections).toHaveLength(1);
+});
+
 test("a run that is replaced leaves nothing waiting, and the newer one's marks alone", async () => {
   const canvas = configured({ composerContent: "a dog" });
   let stop: (error: Error) => void = () => {};

@@ -3,7 +3,7 @@ import type { CanvasNode, Connection, NodeMetadata, Point, Size } from "../../..
 import { isBuiltinNodeType, NODE_TYPE_DEFAULTS } from "../../model/node-types.ts";
 import { rectsOverlap } from "../../ops/node-placement.ts";
 import { connectionBetween } from "../lineage.ts";
-import type { Run } from "../run.ts";
+import { findNode, type Run } from "../run.ts";
 
 /** How far a result stands from the node that it came from. */
 const GAP = 96;
@@ -40,6 +40,9 @@ function spotBeside(source: CanvasNode | undefined, result: NewResult, nodes: re
   return { x, y };
 }
 
+/** The beginning of a prompt; a sign that is cut in half would be none. */
+const titleOf = (prompt: string): string => prompt.slice(0, TITLE_LENGTH).replace(/[\uD800-\uDBFF]$/, "");
+
 /** The node that a generation was started from, while its result is made in another one. */
 function startedFrom(node: CanvasNode, { prompt }: Run): CanvasNode {
   const { type, metadata } = node;
@@ -47,7 +50,7 @@ function startedFrom(node: CanvasNode, { prompt }: Run): CanvasNode {
   const rest = { ...metadata, errorDetails: undefined };
   if (type === "config") return { ...node, metadata: { ...rest, status: "loading" } };
   if (type === "text" && !metadata.content) {
-    const title = prompt.slice(0, TITLE_LENGTH) || "Prompt";
+    const title = titleOf(prompt) || "Prompt";
     return { ...node, title, metadata: { ...rest, content: prompt, prompt, status: "success" } };
   }
   // The prompt that made a picture or a text stays with it.
@@ -75,8 +78,10 @@ function showSource({ host, selection }: Run, sourceId: string): void {
 }
 
 function putResult(run: Run, result: NewResult): string {
-  const { host, source } = run;
-  const title = result.prompt.slice(0, TITLE_LENGTH) || result.fallbackTitle;
+  const { host } = run;
+  // While the references were read it may have got content, or have gone.
+  const source = run.source && findNode(host, run.source.id);
+  const title = titleOf(result.prompt) || result.fallbackTitle;
   if (source && isFilledItself(source, result.type)) {
     host.setNodes((nodes) =>
       nodes.map((node) =>
@@ -89,12 +94,11 @@ function putResult(run: Run, result: NewResult): string {
   }
   const id = `${result.type}-${randomId()}`;
   host.setNodes((nodes) => {
-    const origin = nodes.find((node) => node.id === source?.id) ?? source;
     const node: CanvasNode = {
       id,
       type: result.type,
       title,
-      position: spotBeside(origin, result, nodes),
+      position: spotBeside(source ?? run.source, result, nodes),
       ...result.size,
       metadata: result.metadata,
     };
