@@ -4,6 +4,7 @@ import { type MessageKey, useTranslation } from "../../app/i18n/runtime.ts";
 import { cn } from "../../app/ui/cn.ts";
 import { FOCUS_RING } from "../../app/ui/focus.ts";
 import type { GenerationMode } from "../../types/canvas.ts";
+import { pressRun } from "../prompt/run-button.tsx";
 
 const LABELS = {
   image: "canvas.configNode.generateImage",
@@ -41,7 +42,7 @@ export function ConfigRunButton({ mode, count, isRunning, missing, onGenerate, o
       <button
         type="button"
         disabled={isDisabled}
-        onClick={isRunning ? onStop : onGenerate}
+        onClick={pressRun({ isRunning, onGenerate, onStop })}
         className={cn(
           "relative flex h-[34px] items-center justify-center gap-1.5 overflow-hidden rounded-xl bg-foreground font-medium text-[13px] text-background transition-opacity hover:opacity-90 disabled:border disabled:border-(--node-stroke) disabled:border-dashed disabled:bg-transparent disabled:text-(--node-muted)",
           isRunning && "config-running",

@@ -2,6 +2,7 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
 import { setUiLanguage } from "../../app/i18n/runtime.ts";
+import { Questions } from "../../app/ui/confirm.tsx";
 import type { CanvasNode, Connection, NodeMetadata } from "../../types/canvas.ts";
 import { ConfigNodePanel } from "../config-node/config-node-panel.tsx";
 import { registerBuiltinNodeTypes } from "../model/builtin-node-types.ts";
@@ -52,6 +53,7 @@ async function show(shown: CanvasNode, others: CanvasNode[] = []) {
         </div>
       )}
       <GenerationPanel nodeId={shown.id} />
+      <Questions />
     </CanvasContext>,
   );
 }
@@ -85,6 +87,15 @@ test("on a picture the panel tells a change and leaves the prompt that made it",
   session.canvas.aborts.release("a", controller);
   await userEvent.keyboard("{Enter}");
   expect(generate).toHaveBeenCalledWith(session.host, "a", "image", "in snow");
+});
+
+test("a double click starts once and doesn't ask to stop", async () => {
+  await show(node("a", "image", { prompt: "a fox" }));
+  generate.mockImplementationOnce(async () => void session.canvas.aborts.register("a", "a"));
+  await button("Generate").dblClick();
+  await expect.element(button("Stop generation")).toBeVisible();
+  expect(generate).toHaveBeenCalledOnce();
+  expect(page.getByRole("alertdialog").elements()).toEqual([]);
 });
 
 test("taking a reference out takes its mention along; the others keep their pictures", async () => {

@@ -10,6 +10,14 @@ export interface RunButtonProps {
   onStop: () => void;
 }
 
+/** The second press of a double click isn't meant for the stop that the first one has put in its place. */
+export const pressRun =
+  ({ isRunning, onGenerate, onStop }: Pick<RunButtonProps, "isRunning" | "onGenerate" | "onStop">) =>
+  ({ detail }: Pick<MouseEvent, "detail">): void => {
+    if (!isRunning) onGenerate();
+    else if (detail !== 2) onStop();
+  };
+
 /** The one round button of a prompt panel: it starts, and while something runs it stops. */
 export function RunButton({ isRunning, disabled, onGenerate, onStop }: RunButtonProps) {
   const { t } = useTranslation();
@@ -20,7 +28,7 @@ export function RunButton({ isRunning, disabled, onGenerate, onStop }: RunButton
       aria-label={t(isRunning ? "canvas.promptPanel.stopGeneration" : "canvas.promptPanel.generate")}
       title={t(isRunning ? "canvas.promptPanel.stop" : "canvas.promptPanel.generate")}
       disabled={disabled && !isRunning}
-      onClick={isRunning ? onStop : onGenerate}
+      onClick={pressRun({ isRunning, onGenerate, onStop })}
       className={cn(
         "flex size-9 shrink-0 items-center justify-center rounded-full bg-foreground text-background transition-[opacity,scale] hover:opacity-90 active:scale-95 disabled:bg-(--canvas-hover) disabled:text-(--canvas-muted) disabled:active:scale-100",
         FOCUS_RING,
