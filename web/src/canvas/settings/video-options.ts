@@ -31,7 +31,9 @@ export function videoSizeLabel(size: string): string {
   const normalized = normalizeVideoSize(size);
   return isPreset(normalized) ? translate(`settingsPanels.video.sizes.${SHAPES[normalized]}`) : normalized;
 }
-export const videoQualityLabel = (quality: string): string => `${normalizeVideoQuality(quality)}p`;
+/** Names such as "768p竖" tell the shape, too, and stand for themselves. */
+export const videoQualityLabel = (quality: string): string =>
+  /p[竖横(x]/.test(quality) ? quality : `${normalizeVideoQuality(quality)}p`;
 export const videoSecondsLabel = (seconds: string): string =>
   seconds === "-1" ? translate("settingsPanels.video.smart") : `${seconds || 6}s`;
 

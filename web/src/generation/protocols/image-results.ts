@@ -21,7 +21,8 @@ export function readImageResponse(answer: unknown): ImageResult[] {
   const images = list(body.data ?? body.images ?? body.results)
     .map(record)
     .flatMap(({ b64_json, url }) => {
-      if (filled(b64_json)) return [`data:image/png;base64,${b64_json}`];
+      // Some gateways send a whole data URL there.
+      if (filled(b64_json)) return [b64_json.startsWith("data:") ? b64_json : `data:image/png;base64,${b64_json}`];
       return filled(url) ? [url] : [];
     });
   if (images.length > 0) return images.map(imageResult);

@@ -86,7 +86,8 @@ export async function queryOpenAIVideo(
     if (address) return { status: "completed", film: address };
     const status = textOf(task.status);
     if (status === "failed" || status === "cancelled") {
-      const error = textOf(record(task.error).message) || translate("apiErrors.videoGenerationFailed");
+      const said = textOf(record(task.error).message) || textOf(task.error);
+      const error = said || translate("apiErrors.videoGenerationFailed");
       return { status: "failed", error };
     }
     if (status !== "completed") return { status: "pending" };

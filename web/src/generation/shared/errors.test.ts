@@ -19,6 +19,7 @@ const text = translate;
 
 test.each([
   ["no answer", new AxiosError("Network Error", "ERR_NETWORK"), text("apiErrors.requestFailed"), undefined],
+  ["an answer that broke off", new TypeError("network error"), text("apiErrors.requestFailed"), undefined],
   ["a message in a body", answered(500, { error: { message: "busy" } }), "busy", "busy"],
   ["a message in a text", answered(400, '{"msg":"bad size"}'), "bad size", "bad size"],
   ["a lost key", answered(403, ""), text("apiErrors.authenticationFailed"), text("apiErrors.authenticationFailed")],

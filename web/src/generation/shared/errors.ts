@@ -89,6 +89,10 @@ export function isAbort(error: unknown): boolean {
   return name === "AbortError" || code === CANCELED;
 }
 
+/** How browsers tell that a connection failed, also one that broke while its answer was read. */
+const isConnectionFailure = (error: Error) =>
+  error instanceof TypeError && /failed to fetch|network error|load failed/i.test(error.message);
+
 type HttpText = (error: AxiosError, fallback: string) => string;
 
 function describe(error: unknown, fallback: string, httpText: HttpText): string {
@@ -99,6 +103,7 @@ function describe(error: unknown, fallback: string, httpText: HttpText): string 
   }
   if (!(error instanceof Error)) return fallback;
   const { message } = error;
+  if (isConnectionFailure(error)) return translate("apiErrors.requestFailed");
   if (isHtml(message)) return translate("apiErrors.htmlError", { preview: visibleText(message) });
   return extractProviderMessage(message) || message;
 }
