@@ -45,12 +45,20 @@ function sourceOf(result: GenerationResult, { outputFormat = "mp3" }: RemoteMedi
   return { source: result.source, mimeType: result.mimeType || mimeType };
 }
 
-async function download(address: string, { signal }: RemoteTaskRunContext): Promise<Blob> {
+async function download(
+  address: string,
+  { capability }: RemoteMediaTask,
+  { signal }: RemoteTaskRunContext,
+): Promise<Blob> {
   try {
     return await downloadRemoteMedia(address, signal);
-  } catch (error) {
-    const isFinal = signal.aborted || (error instanceof DownloadStatusError && !isRetryableStatus(error));
-    throw isFinal ? error : new TemporaryDeliveryError(error);
+  } catch (cause) {
+    const isAnswered = cause instanceof DownloadStatusError;
+    const error =
+      isAnswered && capability === "audio"
+        ? new RequestError(`Failed to download remote audio (${cause.status})`, { cause })
+        : cause;
+    throw signal.aborted || (isAnswered && !isRetryableStatus(cause)) ? error : new TemporaryDeliveryError(error);
   }
 }
 
@@ -63,7 +71,7 @@ async function read(task: RemoteMediaTask, result: GenerationResult, context: Re
   const { source, mimeType } = sourceOf(result, task);
   const address = source instanceof Blob ? undefined : mediaAddress(source, mimeType);
   if (result.kind !== task.capability || (!address && !(source instanceof Blob))) throw new RequestError(refusal);
-  const blob = address ? await download(address, context) : (source as Blob);
+  const blob = address ? await download(address, task, context) : (source as Blob);
   await assertNoJsonBody(blob, refusal);
   if (blob.size === 0 || blob.type.startsWith("text/")) throw new RequestError(refusal);
   // Storage services often tell no more than that it is a file.
