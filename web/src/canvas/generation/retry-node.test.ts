@@ -31,12 +31,16 @@ test("a failed film is made with its configuration node as it is now, one from e
   change(canvas, "config", { prompt: "it sleeps" });
   await canvas.retry(id);
   expect(canvas.tasks[1]).toMatchObject({ prompt: "it sleeps\n\nat night", target: { nodeId: id } });
-  expect(canvas.node(id).metadata).toMatchObject({ status: "loading", remoteTask: undefined });
+  expect(canvas.node(id).metadata).toMatchObject({
+    status: "loading",
+    remoteTask: undefined,
+    prompt: "it sleeps\n\nat night",
+  });
 
   canvas.connections = canvas.connections.filter(({ toNodeId }) => toNodeId !== id);
   canvas.connect(`words>${id}`);
   await canvas.retry(id);
-  expect(canvas.tasks[2]?.prompt).toBe("it runs\n\nat night");
+  expect(canvas.tasks[2]?.prompt).toBe("it sleeps\n\nat night");
 
   canvas.recovers = true;
   await canvas.retry(id);
@@ -55,6 +59,21 @@ test("a retry that fails takes nothing away, and without a prompt there is none"
   await canvas.retry("sound");
   expect(canvas.notices).toEqual(["busy", "No prompt found for retry"]);
   expect(canvas.node("sound").metadata).toMatchObject({ status: "error", errorDetails: "busy" });
+});
+
+test("a picture that was made of references alone is retried so", async () => {
+  const canvas = new TestCanvas();
+  canvas.add("cat", "image", { content: "data:cat" });
+  canvas.add("config", "config", { generationMode: "image" });
+  canvas.connect("cat>config");
+  canvas.answers = [new Error("busy")];
+  const [picture] = await canvas.generate("config", "image");
+  await canvas.retry(picture?.id ?? "");
+  expect(canvas.asked.map(({ prompt, pictures }) => [prompt, pictures])).toEqual([
+    ["", ["data:cat"]],
+    ["", ["data:cat"]],
+  ]);
+  expect(canvas.node(picture?.id ?? "").metadata.status).toBe("success");
 });
 
 test("two failed pictures of one node are retried side by side, each in its place and with the node's size", async () => {

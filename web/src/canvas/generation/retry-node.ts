@@ -1,6 +1,6 @@
 import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
 import { messageOf } from "../../generation/tasks/errors.ts";
-import type { CanvasNode, GenerationMode } from "../../types/canvas.ts";
+import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
 import type { ReferenceImage } from "../../types/media.ts";
 import { buildGenerationMetadata } from "../model/node-metadata.ts";
 import type { CanvasHost } from "./canvas-host.ts";
@@ -77,27 +77,53 @@ function fail({ host, node, itemId }: Retry, text: string): void {
 }
 
 async function readRequest(retry: Retry): Promise<Payload | undefined> {
-  const { host, node, source, mode, config, controller } = retry;
+  const { host, mode, config, controller } = retry;
   const context = await findContext(retry);
   if (!context) {
     fail(retry, host.t("canvas.projectPage.referenceMissing"));
     return undefined;
   }
   const workflow = mode === "video" ? resolveAutodlWorkflow(config) : undefined;
-  if (!context.prompt.trim() && (!workflow || workflow.prompt)) {
+  // Pictures and films may be made of references alone, the first time and again.
+  const isOfReferences = (mode === "image" || mode === "video") && context.referenceImages.length > 0;
+  if (!context.prompt.trim() && !isOfReferences && (!workflow || workflow.prompt)) {
     host.notify("warning", host.t("canvas.projectPage.retryPromptMissing"));
     return undefined;
   }
-  const providerOptions = node.metadata.providerOptions ?? source.metadata.providerOptions;
-  return preparePayload(context, { config, mode, providerOptions, signal: controller.signal });
+  return preparePayload(context, { config, mode, providerOptions: optionsOf(retry), signal: controller.signal });
+}
+
+/** The parameters for the model stand where the other settings come from. */
+const optionsOf = ({ node, source, isRecorded }: Retry) => (isRecorded ? node : source).metadata.providerOptions;
+
+/** What the node remembers of how it is made now. */
+function recordOf(retry: Retry, payload: Payload): NodeMetadata {
+  const { mode, config, isRecorded } = retry;
+  const { prompt, context } = payload;
+  const providerOptions = optionsOf(retry);
+  switch (mode) {
+    case "image": {
+      if (isRecorded) return {};
+      const type = context.referenceImages.length > 0 ? "edit" : "generation";
+      return { ...buildGenerationMetadata(type, config, 1, context.referenceImages), prompt, providerOptions };
+    }
+    case "video":
+      return { ...filmRecord(retry, payload), providerOptions };
+    case "audio":
+      return soundRecord(retry, payload);
+    case "text":
+      return { prompt };
+  }
 }
 
 /** Shows that the node, or its picture, is being made again. */
-const markWaiting = ({ host, node, itemId, plan }: Retry): void =>
+const markWaiting = ({ host, node, itemId, plan }: Retry, record: NodeMetadata): void =>
   updateNode(host, node.id, (now) => ({
     ...now,
     metadata: {
       ...now.metadata,
+      // A long task brings its result by itself. What the node still shows was made as it says.
+      ...(plan.mode === "remote_task" && !now.metadata.content && record),
       status: "loading",
       errorDetails: undefined,
       remoteTask: undefined,
@@ -111,27 +137,19 @@ const markWaiting = ({ host, node, itemId, plan }: Retry): void =>
   }));
 
 async function makeAgain(retry: Retry, payload: Payload): Promise<(node: CanvasNode) => CanvasNode> {
-  const { host, node, mode, config, isRecorded, isWholeNode } = retry;
+  const { host, node, mode, isWholeNode } = retry;
   switch (mode) {
     case "image": {
       const stored = await makePicture(retry, payload, node.id);
-      const { referenceImages } = payload.context;
-      const type = referenceImages.length > 0 ? "edit" : "generation";
-      const record = isRecorded
-        ? {}
-        : { ...buildGenerationMetadata(type, config, 1, referenceImages), prompt: payload.prompt };
-      const itemId = retry.itemId ?? node.id;
-      return (now) => replacePicture({ ...now, metadata: { ...now.metadata, ...record } }, itemId, stored, isWholeNode);
+      return (now) => replacePicture(now, retry.itemId ?? node.id, stored, isWholeNode);
     }
     case "video": {
       const stored = await makeFilm(retry, payload, node.id);
-      const record = filmRecord(retry, payload);
-      return (now) => showFilm({ ...now, metadata: { ...now.metadata, ...record } }, stored);
+      return (now) => showFilm(now, stored);
     }
     case "audio": {
       const stored = await makeSound(retry, payload, node.id);
-      const record = soundRecord(retry, payload);
-      return (now) => showSound({ ...now, metadata: { ...now.metadata, ...record } }, stored);
+      return (now) => showSound(now, stored);
     }
     case "text": {
       const write = (now: CanvasNode, content: string): CanvasNode => ({
@@ -141,7 +159,7 @@ async function makeAgain(retry: Retry, payload: Payload): Promise<(node: CanvasN
       // A text that stands there already stays until there is a new one.
       const show = (text: string) => updateNode(host, node.id, (now) => write(now, text));
       const content = await writeText(retry, payload, node.metadata.content ? () => {} : show);
-      return (now) => settleNode(write({ ...now, metadata: { ...now.metadata, prompt: payload.prompt } }, content));
+      return (now) => settleNode(write(now, content));
     }
   }
 }
@@ -196,14 +214,15 @@ export async function retryNodeGeneration(
   try {
     const payload = await readRequest(retry);
     if (!payload || controller.signal.aborted) return;
-    markWaiting(retry);
+    const record = recordOf(retry, payload);
+    markWaiting(retry, record);
     if (plan.mode === "remote_task" && mode !== "text") {
       await runLongTasks(retry, payload, { capability: mode, nodeId, itemIds: item ? [item] : undefined });
       return;
     }
     onStarted?.({ nodeId, taskIds: [] });
     const show = await makeAgain(retry, payload);
-    updateNode(host, nodeId, show);
+    updateNode(host, nodeId, (now) => show({ ...now, metadata: { ...now.metadata, ...record } }));
   } catch (error) {
     if (!controller.signal.aborted) fail(retry, errorText(host, error));
   } finally {
