@@ -43,6 +43,7 @@ export interface AdapterContext {
 export interface AdapterQueryContext extends AdapterContext {
   taskId: string;
   recover?: boolean;
+  /** Told before anything that takes long, such as a download: a query that stays silent is given up and repeated. */
   onPhase?: (phase: RemoteMediaTaskPhase) => Promise<void>;
 }
 

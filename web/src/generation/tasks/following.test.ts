@@ -118,6 +118,19 @@ test("what was stopped, or overslept, while it was made ready is never sent", as
   expect(world.submissions).toEqual([]);
 });
 
+test("a request that may be sent again isn't, once its node is made anew", async () => {
+  const { world, page, node } = await follow();
+  const adapter = page.desk.services.getAdapter("hiapi.video");
+  if (adapter?.execution !== "remote_task") throw new Error("missing adapter");
+  const submit = vi.spyOn(adapter, "submit").mockImplementation(lost);
+  void page.generate(8, "canvas", node());
+  await world.clock.pass(4 * SECOND);
+  expect(submit).toHaveBeenCalledTimes(2);
+  page.records.getState().interruptTasksForNode("first", "canvas", "film");
+  await world.clock.pass(MINUTE);
+  expect(submit).toHaveBeenCalledTimes(2);
+});
+
 test("a node that waits for nothing, and can't be told so now, is told later", async () => {
   const { world, page, node } = await follow();
   const remoteTask = { id: "foreign", status: "pending", submittedAt: 0 } as const;

@@ -17,6 +17,8 @@ export type SubmissionOutcome =
 export interface Submission {
   clock: Clock;
   signal: AbortSignal;
+  /** Whether anybody still wants it: its node may be made anew. */
+  isWanted(): boolean;
   /** The same request each time. */
   send(): Promise<{ taskId: string }>;
   /** The service knows a repeated request by its key; any other one is never sent twice. */
@@ -28,6 +30,7 @@ export interface Submission {
 export async function runSubmission({
   clock,
   signal,
+  isWanted,
   send,
   isIdempotent,
   keepLateId,
@@ -36,7 +39,7 @@ export async function runSubmission({
   for (;;) {
     let delay: number;
     try {
-      if (signal.aborted) return { kind: "stopped" };
+      if (signal.aborted || !isWanted()) return { kind: "stopped" };
       const sent = send();
       sent.then(
         ({ taskId }) => signal.aborted && keepLateId(taskId),

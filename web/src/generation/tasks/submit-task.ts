@@ -61,6 +61,7 @@ export async function submitTask(
     const outcome = await runSubmission({
       clock,
       signal: stop.signal,
+      isWanted: () => desk.findActive(id) !== undefined,
       send: () => send(stop.signal),
       isIdempotent,
       keepLateId: (remoteTaskId) => records.getState().patchTask(id, { remoteTaskId }),
