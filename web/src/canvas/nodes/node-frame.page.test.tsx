@@ -84,6 +84,14 @@ test("an input method's Enter chooses no candidate", async () => {
   expect([composing.defaultPrevented, metadata("t")?.content]).toEqual([false, "x @"]);
 });
 
+test("a text that arrives after a double click on its waiting node opens no editor", async () => {
+  await show([node("t", "text", 100, { status: "loading" })]);
+  await frame("t").dblClick();
+  canvas.document.settle({ nodes: [node("t", "text", 100, { status: "success", content: "arrived" })] });
+  await expect.element(frame("t").getByText("arrived")).toBeVisible();
+  expect(page.getByRole("textbox").query()).toBeNull();
+});
+
 test("a title is renamed by a double click; blanks and Escape keep the old one", async () => {
   await show([node("t", "text", 100)]);
   const rename = async (keys: string) => {

@@ -10,7 +10,7 @@ import { ImageInfoLabel } from "./frame/image-info-label.tsx";
 import { ConnectionHandles, ResizeHandles } from "./frame/node-handles.tsx";
 import { NodePanel } from "./frame/node-panel.tsx";
 import { NodeTitle } from "./frame/node-title.tsx";
-import { NodeBody } from "./node-body.tsx";
+import { bodyKindOf, NodeBody } from "./node-body.tsx";
 import { createNodeContext } from "./node-context.ts";
 import "./nodes.css";
 
@@ -52,7 +52,8 @@ function openNode(canvas: OpenCanvas, node: CanvasNode, startEditing: () => void
     return true;
   }
   if (node.type !== "text") return false;
-  startEditing();
+  // An editor that opened by itself when the text arrives would catch what the user types elsewhere.
+  if (bodyKindOf(node) === "own") startEditing();
   return true;
 }
 

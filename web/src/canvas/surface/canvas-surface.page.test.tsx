@@ -71,11 +71,12 @@ async function show(nodes: CanvasNode[], connections: Connection[] = [], viewpor
   return {
     canvas,
     state: canvas.document.getState,
-    async drag(x: number, y: number, dx: number, dy: number, more: PointerEventInit = {}) {
+    async drag(x: number, y: number, dx: number, dy: number, more: PointerEventInit = {}, key = "") {
       const target = document.elementFromPoint(x, y);
       send("pointerdown", x, y, { buttons: 1, ...more }, target);
       send("pointermove", x + dx, y + dy, { buttons: 1, ...more }, target);
       await frame();
+      if (key) window.dispatchEvent(new KeyboardEvent("keydown", { key }));
       send("pointerup", x + dx, y + dy, more, target);
       await frame();
     },
@@ -183,6 +184,8 @@ test("wheel steps of one frame add up, and Ctrl zooms about the pointer within t
 
 test("a connection is drawn onto a node once, and dropped on the bare canvas it asks what to make", async () => {
   const board = await show([node("a", 50, 100), node("conf", 450, 100, "config"), node("conf2", 450, 350, "config")]);
+  await board.drag(...board.handle("a"), 500, 50, {}, "Escape");
+  expect([board.state().connections.length, board.state().connecting]).toEqual([0, null]);
   for (let i = 0; i < 2; i++) await board.drag(...board.handle("a"), 500, 50);
   expect(board.state().connections).toMatchObject([{ fromNodeId: "a", toNodeId: "conf" }]);
   await board.drag(...board.handle("conf"), 50, 280);

@@ -15,7 +15,7 @@ export interface Gesture {
   /** Called once a frame at most, and once more before the end. */
   move?(travel: Travel): void;
   end(travel: Travel): void;
-  /** The system took the pointer away, or the window lost it. */
+  /** The user thought better of it, or the system took the pointer away. */
   cancel(): void;
 }
 type Press = Pick<PointerEvent, "clientX" | "clientY" | "pointerId">;
@@ -30,8 +30,8 @@ function swallowClick() {
   setTimeout(() => removeEventListener("click", swallow, { capture: true }));
 }
 
-/** Follows the pointer over the whole page until it is released. The result gives the gesture up. */
-export function followPointer(press: Press, gesture: Gesture): () => void {
+/** Follows the pointer over the whole page until it is released. Escape gives the gesture up. */
+export function followPointer(press: Press, gesture: Gesture): void {
   let travel: Travel = { client: { x: press.clientX, y: press.clientY }, dx: 0, dy: 0, moved: false };
   let frame = 0;
   const listening = new AbortController();
@@ -85,5 +85,5 @@ export function followPointer(press: Press, gesture: Gesture): () => void {
   );
   addEventListener("pointercancel", (event) => isOther(event) || cancel(), { signal });
   addEventListener("blur", cancel, { signal });
-  return cancel;
+  addEventListener("keydown", ({ key }) => key === "Escape" && cancel(), { signal });
 }
