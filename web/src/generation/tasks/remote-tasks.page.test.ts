@@ -224,13 +224,23 @@ test("on the desktop a film becomes a file of its project, or stays in the page 
   });
   const agent = { ensureProjectWorkspace: async () => ({ ok: true, path: "/projects/p" }) };
   vi.stubGlobal("lumavane", { agent, projectAssets: { write, onChanged: () => () => {} } });
+  const { transactCanvasNodes } = useProjectStore.getState();
+  const busy = vi.fn(transactCanvasNodes);
+  write.mockImplementationOnce((input) => {
+    // The node of the first file can be written only at the second attempt.
+    busy.mockRejectedValueOnce(new Error("busy"));
+    return write(input);
+  });
+  useProjectStore.setState({ transactCanvasNodes: busy });
   try {
     await one.user.setTasks("done");
     await one.ended("succeeded");
+    expect(write).toHaveBeenCalledTimes(2);
     isFull = true;
     await other.start();
     await other.ended("succeeded");
   } finally {
+    useProjectStore.setState({ transactCanvasNodes });
     vi.stubGlobal("lumavane", undefined);
   }
   const { storageKey = "" } = other.node().metadata;

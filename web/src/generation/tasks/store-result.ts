@@ -9,6 +9,7 @@ import {
 import { type CanvasAssetTarget, storeCanvasImage, storeCanvasMedia } from "../../canvas/media/project-assets.ts";
 import { projectBridge } from "../../canvas/media/project-files.ts";
 import { DownloadStatusError } from "../../canvas/media/remote-download.ts";
+import type { StoredMedia } from "../../types/media.ts";
 import type { RemoteMediaTask, RemoteTaskRunContext } from "../../types/remote-task.ts";
 import type { GenerationResult } from "../adapters/contract.ts";
 import { audioMimeType } from "../config/audio-options.ts";
@@ -95,24 +96,34 @@ async function storeInDatabase(
   };
 }
 
-async function storeInProject(task: RemoteMediaTask, blob: Blob, place: TaskPlace): Promise<TaskOutput> {
+async function storeInProject(task: RemoteMediaTask, blob: Blob, place: TaskPlace): Promise<StoredMedia> {
   const target: CanvasAssetTarget = { ...place, source: { type: "generated", ...task.scriptSource } };
-  const media = await (task.capability === "image" ? storeCanvasImage : storeCanvasMedia)(blob, target);
-  // The user's folder is his: a file that has arrived there stays.
-  return { media, keep: () => {}, discard: async () => {} };
+  return (task.capability === "image" ? storeCanvasImage : storeCanvasMedia)(blob, target);
 }
+
+/** The user's folder is his: a file that has arrived there stays. */
+const asFile = (media: StoredMedia): TaskOutput => ({ media, keep: () => {}, discard: async () => {} });
+
+/** When a node can't be written, the next attempt shows the file that is there, and makes no other copy of it. */
+const files = new WeakMap<GenerationResult, StoredMedia>();
 
 /** On the desktop a result becomes a file of its project, elsewhere a leased blob of the page's database. */
 export const storeTaskResult: StoreTaskResult = async (task, result, findPlace, context) => {
+  const file = files.get(result);
+  if (file) return findPlace() && asFile(file);
   const blob = await read(task, result, context);
   const place = findPlace();
   if (!place) return undefined;
   if (!projectBridge()) return storeInDatabase(task, blob, context);
-  return storeInProject(task, blob, place).catch((error: unknown) => {
+  try {
+    const media = await storeInProject(task, blob, place);
+    files.set(result, media);
+    return asFile(media);
+  } catch (error) {
     // The disk is full, or somebody removed the folder. The result is paid for: the page keeps it.
     console.error(
       `[remote-media-task] the result of ${task.id} didn't get into its project's folder: ${messageOf(error)}`,
     );
     return storeInDatabase(task, blob, context);
-  });
+  }
 };
