@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { setUiLanguage } from "../../app/i18n/runtime.ts";
 import type { NodeMetadata } from "../../types/canvas.ts";
+import { promptOf } from "../prompt/prompt-text.ts";
 import { nodeToken } from "./mention-tokens.ts";
 import { TestCanvas } from "./test-canvas.ts";
 
@@ -142,6 +143,7 @@ test("texts are written side by side; only the good ones stay, and a text is rev
   expect(result?.metadata).toMatchObject({ status: "success", content: "Twice.", texts: [{ content: "Twice." }] });
   expect(canvas.notices).toEqual(["Some text alternatives failed to generate"]);
   expect(canvas.node("story").metadata.content).toBe("Once.");
+  expect(promptOf(result?.metadata ?? {})).toBe("");
 
   expect(await canvas.generate("story", "audio", " ")).toEqual([]);
   canvas.config = { ...canvas.config, channels: [] };

@@ -12,7 +12,7 @@ import { generateFilm } from "./results/films.ts";
 import { generateImages } from "./results/images.ts";
 import { closeStoppedRun, failRun } from "./results/settle.ts";
 import { generateSound } from "./results/sounds.ts";
-import { generateTexts } from "./results/texts.ts";
+import { generateTexts, textToRevise } from "./results/texts.ts";
 import { errorText, findNode, type Run, type RunOptions } from "./run.ts";
 import { generationServices } from "./services.ts";
 
@@ -41,9 +41,8 @@ export function planExecution(
 
 /** A text that is there already is revised. */
 function textToSend({ host, source, prompt }: Run, mode: GenerationMode): string {
-  const content = source?.type === "text" ? (source.metadata.content ?? "") : "";
-  const isRevision = mode === "text" && content.trim() !== "";
-  return isRevision ? host.t("canvas.projectPage.editTextPrompt", { source: content, prompt }) : prompt;
+  const revised = mode === "text" && textToRevise(source);
+  return revised ? host.t("canvas.projectPage.editTextPrompt", { source: revised, prompt }) : prompt;
 }
 
 async function readRequest(run: Run, nodeId: string, mode: GenerationMode): Promise<Payload | undefined> {

@@ -12,6 +12,7 @@ import { CanvasContext } from "../page/canvas-context.ts";
 import { type CanvasSession, openSession } from "../page/canvas-session.ts";
 import { useProjectStore } from "../store/project-store.ts";
 import { GenerationPanel } from "./generation-panel.tsx";
+import { promptOf } from "./prompt-text.ts";
 import "../../app/styles.css";
 
 const PIXEL = "data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///ywAAAAAAQABAAACAUwAOw==";
@@ -87,6 +88,13 @@ test("on a picture the panel tells a change and leaves the prompt that made it",
   session.canvas.aborts.release("a", controller);
   await userEvent.keyboard("{Enter}");
   expect(generate).toHaveBeenCalledWith(session.host, "a", "image", "in snow");
+});
+
+test("a prompt for a text that was emptied is there again when the panel opens anew", async () => {
+  await show(node("a", "text", { content: "", prompt: "a tale", composerContent: "shorter" }));
+  await page.getByRole("textbox").click();
+  await userEvent.keyboard("{Control>}a{/Control}a poem");
+  expect(promptOf(metadata("a") ?? {})).toBe("a poem");
 });
 
 test("a double click starts once and doesn't ask to stop", async () => {

@@ -14,6 +14,9 @@ export function generationModeOf(type: string): GenerationMode {
 export const isEditing = ({ type, metadata: { content = "" } }: CanvasNode): boolean =>
   (type === "image" && content !== "") || (type === "text" && content.trim() !== "");
 
-/** Where the panel keeps what is typed: the prompt that made a result stays with it. */
+/**
+ * Where the panel keeps what is typed: the prompt that made a result stays with it. What was said about a result that
+ * is gone would hide the new prompt.
+ */
 export const promptPatch = (node: CanvasNode, text: string): NodeMetadata =>
-  isEditing(node) ? { composerContent: text } : { prompt: text };
+  isEditing(node) ? { composerContent: text } : { prompt: text, composerContent: undefined };

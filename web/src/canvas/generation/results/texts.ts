@@ -8,6 +8,11 @@ import { writeText } from "../write-text.ts";
 import { placeResult } from "./result-node.ts";
 import { settleSource } from "./settle.ts";
 
+export function textToRevise(source: CanvasNode | undefined): string {
+  const content = source?.type === "text" ? (source.metadata.content ?? "") : "";
+  return content.trim() && content;
+}
+
 const waitingText = (id: string): TextItem => ({ id, status: "loading", content: "" });
 
 /** Changes one of the texts; the node itself shows its primary one. */
@@ -37,7 +42,7 @@ function closeTexts(node: CanvasNode, error: string): CanvasNode {
 
 /** Writes all texts side by side. */
 export async function generateTexts(run: Run, payload: Payload): Promise<void> {
-  const { host, config, controller, onStarted } = run;
+  const { host, source, config, controller, onStarted } = run;
   const ids = Array.from({ length: clampGenerationCount(config.textCount) }, () => `text-${randomId()}`);
   const { width, height } = NODE_TYPE_DEFAULTS.text;
   const nodeId = placeResult(run, {
@@ -79,5 +84,9 @@ export async function generateTexts(run: Run, payload: Payload): Promise<void> {
   if (ids.length - failures.length <= 1) host.expandStack(nodeId, false);
   if (failure) host.notify("error", isAnyDone ? host.t("canvas.projectPage.partialTextFailed") : failure);
   updateNode(host, nodeId, (node) => closeTexts(node, failure ?? host.t("canvas.projectPage.generationFailed")));
+  // What was sent quotes the text before: the next revision is told from the start.
+  if (isAnyDone && textToRevise(source)) {
+    updateNode(host, nodeId, (node) => ({ ...node, metadata: { ...node.metadata, composerContent: "" } }));
+  }
   settleSource(run, isAnyDone ? undefined : failure);
 }
