@@ -112,7 +112,8 @@ function SidebarTree({
   const { t } = useTranslation();
   const { projects, uncategorized } = useProjectTree();
   return (
-    <div className="min-h-0 w-60 flex-1 overflow-y-auto overflow-x-hidden px-2.5 pb-2">
+    // The scroll bar stands in the padding, so that the rows stay as wide as the links above them.
+    <div className="min-h-0 w-60 flex-1 overflow-y-auto overflow-x-hidden pb-2 pl-2.5 [scrollbar-gutter:stable]">
       <Heading>{t("sidebar.treeHeading")}</Heading>
       <ul className="flex flex-col gap-px">
         {projects.map((project) => (

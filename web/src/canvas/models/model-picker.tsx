@@ -160,14 +160,14 @@ function PickerList({
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: hears the arrow keys of the controls inside
     <div className="flex min-h-0 flex-col" onKeyDown={walkRows}>
-      <div className="border-border border-b p-2">
+      <div className="border-border border-b p-1.5">
         <Input
           ref={searchField}
           value={search}
           onChange={(event) => setSearch(event.target.value)}
           placeholder={t("settingsPanels.model.search")}
           aria-label={t("settingsPanels.model.search")}
-          className="border-transparent bg-transparent hover:border-transparent focus-visible:border-transparent focus-visible:ring-0"
+          className="border-transparent bg-transparent px-2.5 hover:border-transparent focus-visible:border-transparent focus-visible:ring-0"
         />
       </div>
       <div className="flex max-h-[60vh] min-h-0 flex-1 flex-col gap-px overflow-y-auto p-1.5">
