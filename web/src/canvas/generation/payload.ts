@@ -48,8 +48,8 @@ async function renewAddresses(context: GenerationRequestContext): Promise<Genera
 
 async function readPicture(file: ReferenceImage, signal: AbortSignal): Promise<ReferenceImage> {
   const dataUrl = await imageToDataUrl(file, { signal }).catch((error: unknown) => {
-    // An address of this page that leads nowhere: the picture is gone.
-    if (signal.aborted || !file.dataUrl.startsWith("blob:")) throw error;
+    // An address that leads nowhere, or that pages may not read: the user is told which picture it is.
+    if (signal.aborted || !(error instanceof TypeError)) throw error;
     return "";
   });
   if (!dataUrl) throw missingReference(file.name);

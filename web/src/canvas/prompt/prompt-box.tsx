@@ -30,10 +30,9 @@ export function PromptBox({
   ...props
 }: BoxProps & { references: readonly ComposerReference[] }) {
   const { language } = useTranslation();
-  const draw = useMemo(() => drawLabels(references, assetCandidates), [references, assetCandidates]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the candidates are named in the language of the moment.
-  const groups = useMemo(
-    () => referenceCandidates(references, assetCandidates),
+  // biome-ignore lint/correctness/useExhaustiveDependencies: chips and candidates are named in the language of the moment.
+  const [draw, groups] = useMemo(
+    () => [drawLabels(references, assetCandidates), referenceCandidates(references, assetCandidates)] as const,
     [references, assetCandidates, language],
   );
   return <MentionBox {...props} draw={draw} groups={groups} />;
@@ -46,8 +45,10 @@ export function ComposedPromptBox({
   ...props
 }: BoxProps & { inputs: readonly ReferenceInput[] }) {
   const { language } = useTranslation();
-  const draw = useMemo(() => drawTokens(inputs, assetCandidates), [inputs, assetCandidates]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the candidates are named in the language of the moment.
-  const groups = useMemo(() => inputCandidates(inputs, assetCandidates), [inputs, assetCandidates, language]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: chips and candidates are named in the language of the moment.
+  const [draw, groups] = useMemo(
+    () => [drawTokens(inputs, assetCandidates), inputCandidates(inputs, assetCandidates)] as const,
+    [inputs, assetCandidates, language],
+  );
   return <MentionBox {...props} draw={draw} groups={groups} keepsFocused />;
 }
