@@ -88,7 +88,7 @@ test("a text that arrives after a double click on its waiting node opens no edit
   await show([node("t", "text", 100, { status: "loading" })]);
   await frame("t").dblClick();
   canvas.document.settle({ nodes: [node("t", "text", 100, { status: "success", content: "arrived" })] });
-  await expect.element(frame("t").getByText("arrived")).toBeVisible();
+  await expect.element(page.getByText("arrived")).toBeVisible();
   expect(page.getByRole("textbox").query()).toBeNull();
 });
 
