@@ -112,6 +112,13 @@ test("taking a reference out takes its mention along; the others keep their pict
   await page.getByRole("button", { name: "Disconnect reference" }).first().click();
   await expect.poll(() => metadata("a")?.prompt).toBe(" over Image 1");
   await expect.element(page.getByRole("textbox").getByTitle("sea")).toBeVisible();
+
+  session.canvas.history.undo();
+  await expect.element(page.getByRole("textbox").getByTitle("sun")).toBeVisible();
+  expect(metadata("a")?.prompt).toBe("Image 1 over Image 2");
+  session.canvas.history.redo();
+  await expect.element(page.getByRole("textbox").getByTitle("sun")).not.toBeInTheDocument();
+  expect(metadata("a")?.prompt).toBe(" over Image 1");
 });
 
 test("a configuration node says what it misses, and runs with what was composed", async () => {

@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { CanvasNode } from "../../types/canvas.ts";
 import type { ComposerReference } from "../graph/references.ts";
 import { changeMetadata } from "../page/actions/change-node.ts";
@@ -17,9 +17,34 @@ function textToStartWith(node: CanvasNode, references: readonly ComposerReferenc
   return relabelMentions(text, before, references);
 }
 
-/** The prompt in the panel of a node. What is typed is kept at once; what others write appears when it opens anew. */
+/** Tells once after each undo and redo, in the render that shows what came back. */
+function useRestored(): () => boolean {
+  const { document } = useCanvas();
+  const isRestored = useRef(false);
+  const [, showAgain] = useState(0);
+  useEffect(
+    () =>
+      document.onContent(({ origin }) => {
+        if (origin !== "restore") return;
+        isRestored.current = true;
+        showAgain((times) => times + 1);
+      }),
+    [document],
+  );
+  return () => {
+    const was = isRestored.current;
+    isRestored.current = false;
+    return was;
+  };
+}
+
+/**
+ * The prompt in the panel of a node. What is typed is kept at once; what others write appears when it opens anew, and
+ * what undo brings back at once.
+ */
 export function usePromptText(node: CanvasNode, references: readonly ComposerReference[]) {
   const { document } = useCanvas();
+  const wasRestored = useRestored();
   const [text, setText] = useState(() => textToStartWith(node, references));
   const write = (next: string) => {
     setText(next);
@@ -31,6 +56,11 @@ export function usePromptText(node: CanvasNode, references: readonly ComposerRef
   const last = useRef({ references, wasEditing });
   useLayoutEffect(() => {
     const before = last.current;
+    if (wasRestored()) {
+      last.current = { references, wasEditing };
+      setText(textToStartWith(node, references));
+      return;
+    }
     if (before.references === references) return;
     last.current = { references, wasEditing };
     const next = relabelMentions(text, before.references, references);
