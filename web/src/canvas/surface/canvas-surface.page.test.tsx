@@ -71,12 +71,12 @@ async function show(nodes: CanvasNode[], connections: Connection[] = [], viewpor
   return {
     canvas,
     state: canvas.document.getState,
-    async drag(x: number, y: number, dx: number, dy: number, more: PointerEventInit = {}, key = "") {
+    async drag(x: number, y: number, dx: number, dy: number, more: PointerEventInit = {}, meanwhile?: Event) {
       const target = document.elementFromPoint(x, y);
       send("pointerdown", x, y, { buttons: 1, ...more }, target);
       send("pointermove", x + dx, y + dy, { buttons: 1, ...more }, target);
       await frame();
-      if (key) window.dispatchEvent(new KeyboardEvent("keydown", { key }));
+      if (meanwhile) target?.dispatchEvent(meanwhile);
       send("pointerup", x + dx, y + dy, more, target);
       await frame();
     },
@@ -123,6 +123,16 @@ test("the select tool opens the panel with a click, and moves all selected nodes
   board.canvas.history.undo();
   expect(board.canvas.document.node("a")?.position).toEqual({ x: 100, y: 100 });
   expect(board.canvas.document.node("b")?.position).toEqual({ x: 450, y: 100 });
+});
+
+test("a menu that opens with Ctrl and the main button stays open when the button is released", async () => {
+  const board = await show([node("a", 100, 100)]);
+  const menu = new MouseEvent("contextmenu", { bubbles: true, cancelable: true, clientX: 250, clientY: 250 });
+  for (const tool of ["pan", "select"] as const) {
+    board.canvas.document.set({ tool, contextMenu: null });
+    await board.drag(250, 250, 0, 0, { ctrlKey: true }, menu);
+    expect(board.state().contextMenu).toMatchObject({ type: "node", nodeId: "a" });
+  }
 });
 
 test("a box selects what it touches, and a press on the canvas ends work with texts", async () => {
@@ -184,7 +194,8 @@ test("wheel steps of one frame add up, and Ctrl zooms about the pointer within t
 
 test("a connection is drawn onto a node once, and dropped on the bare canvas it asks what to make", async () => {
   const board = await show([node("a", 50, 100), node("conf", 450, 100, "config"), node("conf2", 450, 350, "config")]);
-  await board.drag(...board.handle("a"), 500, 50, {}, "Escape");
+  const giveUp = new KeyboardEvent("keydown", { key: "Escape", bubbles: true });
+  await board.drag(...board.handle("a"), 500, 50, {}, giveUp);
   expect([board.state().connections.length, board.state().connecting]).toEqual([0, null]);
   for (let i = 0; i < 2; i++) await board.drag(...board.handle("a"), 500, 50);
   expect(board.state().connections).toMatchObject([{ fromNodeId: "a", toNodeId: "conf" }]);

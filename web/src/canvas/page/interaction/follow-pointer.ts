@@ -85,5 +85,7 @@ export function followPointer(press: Press, gesture: Gesture): void {
   );
   addEventListener("pointercancel", (event) => isOther(event) || cancel(), { signal });
   addEventListener("blur", cancel, { signal });
+  // On a Mac the press that opens a menu is one of the main button, with Ctrl.
+  addEventListener("contextmenu", cancel, { signal });
   addEventListener("keydown", ({ key }) => key === "Escape" && cancel(), { signal });
 }
