@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { setUiLanguage } from "../../app/i18n/runtime.ts";
+import { getReferenceImageSession } from "../../generation/references/session.ts";
 import type { NodeMetadata } from "../../types/canvas.ts";
 import { promptOf } from "../prompt/prompt-text.ts";
 import { nodeToken } from "./mention-tokens.ts";
@@ -46,6 +47,8 @@ test("what the service refuses stands beside what it made, and is retried by its
   canvas.answers = ["data:1", new Error("refused"), "data:3", new Error("refused")];
   const [result, ...more] = await canvas.generate("config", "image", "a dog");
   if (!result) throw new Error("nothing was made");
+  const [session, ...others] = canvas.asked.map(({ config }) => getReferenceImageSession(config));
+  expect(session && others.every((other) => other === session)).toBe(true);
   const { position, width } = canvas.node("config");
   expect(more).toEqual([]);
   // The first picture is square: it keeps the middle of the node that waited for it.

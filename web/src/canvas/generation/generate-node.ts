@@ -1,4 +1,5 @@
 import { isAiConfigReady } from "../../generation/config/model-config.ts";
+import { withReferenceImageSession } from "../../generation/references/session.ts";
 import { type ExecutionPlan, resolveExecutionMode } from "../../generation/tasks/plan.ts";
 import type { AiConfig, ModelCapability } from "../../types/ai-config.ts";
 import type { CanvasNode, GenerationMode } from "../../types/canvas.ts";
@@ -74,7 +75,8 @@ export async function generateFromNode(
   { services = generationServices, onStarted }: RunOptions = {},
 ): Promise<void> {
   const source = findNode(host, nodeId);
-  const config = resolveNodeGenerationConfig(host.config(), source, mode);
+  // All results of a run send their references alike, whatever is set meanwhile.
+  const config = withReferenceImageSession(resolveNodeGenerationConfig(host.config(), source, mode));
   const plan = planExecution(host, config, { capability: mode, phase: "first", source });
   if (!plan) return;
 
