@@ -3,6 +3,7 @@ import { useTranslation } from "../../app/i18n/runtime.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import { getNodeTypeDefinition, useNodeTypeRegistryVersion } from "../model/node-registry.ts";
 import { useCanvas, useNode, useNodeView } from "../page/canvas-context.ts";
+import { clickNode } from "../page/interaction/selection.ts";
 import type { OpenCanvas } from "../page/open-canvas.ts";
 import { batchCount } from "../surface/node-extent.ts";
 import type { NodeView, ReferenceSelectionState } from "./contract.ts";
@@ -51,7 +52,11 @@ function openNode(canvas: OpenCanvas, node: CanvasNode, startEditing: () => void
     canvas.document.set({ editor: { kind: "preview", nodeId: node.id } });
     return true;
   }
-  if (node.type !== "text") return false;
+  if (node.type !== "text") {
+    // A click of the hand tool only selects: this is its way to the prompt.
+    clickNode(canvas.document, node.id);
+    return false;
+  }
   // An editor that opened by itself when the text arrives would catch what the user types elsewhere.
   if (bodyKindOf(node) === "own") startEditing();
   return true;
