@@ -148,10 +148,14 @@ test("texts are written side by side; only the good ones stay, and a text is rev
   expect(canvas.node("story").metadata.content).toBe("Once.");
   expect(promptOf(result?.metadata ?? {})).toBe("");
 
+  canvas.answers = ["No content returned", "No content returned", "No content returned"];
+  const [empty] = await canvas.generate("story", "text", "again");
+  expect(empty?.metadata).toMatchObject({ status: "error", content: "", errorDetails: "No content returned" });
+
   expect(await canvas.generate("story", "audio", " ")).toEqual([]);
   canvas.config = { ...canvas.config, channels: [] };
   expect(await canvas.generate("story", "image", "a cat")).toEqual([]);
-  expect([canvas.asked.length, canvas.settingsOpened, canvas.aborts.entries()]).toEqual([3, 1, []]);
+  expect([canvas.asked.length, canvas.settingsOpened, canvas.aborts.entries()]).toEqual([6, 1, []]);
 });
 
 test("no source loses what it holds, whatever is made from it", async () => {
