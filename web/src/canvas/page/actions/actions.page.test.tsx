@@ -8,6 +8,7 @@ import { NodeFrame } from "../../nodes/node-frame.tsx";
 import { CanvasSurface } from "../../surface/canvas-surface.tsx";
 import { CanvasContext } from "../canvas-context.ts";
 import { createCanvasDocument } from "../canvas-document.ts";
+import { importFilesAt } from "../interaction/import-files.ts";
 import { type OpenCanvas, openCanvas } from "../open-canvas.ts";
 import { addConnectedNode, RESULT_GAP } from "./add-node.ts";
 import { captureFrameNode } from "./capture-frame.ts";
@@ -104,6 +105,18 @@ test("the first chosen file fills the node and forgets how its old picture was m
   expect([model, images, errorDetails]).toEqual([undefined, undefined, undefined]);
   expect(added).toMatchObject({ title: "b.png", position: { x: 720, y: 880 } });
   expect(others).toEqual([]);
+});
+
+test("many files come in a diagonal row, and one that can't be read doesn't stop the others", async () => {
+  open([]);
+  const surface = new OffscreenCanvas(10, 10);
+  surface.getContext("2d");
+  const bytes = await surface.convertToBlob();
+  const files = Array.from({ length: 7 }, (_, i) => new File([i === 2 ? "?" : bytes], `${i}`, { type: "image/png" }));
+  const results = await importFilesAt(canvas, files, { x: 5, y: 5 });
+  expect(results.map(({ status }) => status === "fulfilled")).toEqual([true, true, false, true, true, true, true]);
+  const places = state().nodes.map(({ title, position }) => [title, position.x, position.y]);
+  expect(places.sort()).toEqual([0, 1, 3, 4, 5, 6].map((i) => [`${i}`, 40 * i, 40 * i]));
 });
 
 test("stopping cancels what is open, keeps what is finished", async () => {

@@ -11,6 +11,8 @@ import { selectOnly } from "./selection.ts";
 export const MEDIA_NODE_MAX_WIDTH = 420;
 export const MEDIA_NODE_MAX_HEIGHT = 420;
 const STEP = 40;
+/** A whole folder of photographs, read together, would fill the memory. */
+const FILES_AT_ONCE = 4;
 const suffix = customAlphabet("0123456789abcdefghijklmnopqrstuvwxyz", 5);
 
 export const isAudioFile = ({ type, name }: File): boolean => type.startsWith("audio/") || /\.(mp3|wav)$/i.test(name);
@@ -52,9 +54,19 @@ export async function importFileAt(canvas: OpenCanvas, file: File, at: Point): P
 }
 
 /** Imports several files, each a little further down and right than the one before. */
-export const importFilesAt = (
+export async function importFilesAt(
   canvas: OpenCanvas,
   files: readonly File[],
   { x, y }: Point,
-): Promise<PromiseSettledResult<CanvasNode>[]> =>
-  Promise.allSettled(files.map((file, i) => importFileAt(canvas, file, { x: x + STEP * i, y: y + STEP * i })));
+): Promise<PromiseSettledResult<CanvasNode>[]> {
+  const results: PromiseSettledResult<CanvasNode>[] = [];
+  const waiting = files.entries();
+  const work = async () => {
+    for (const [i, file] of waiting) {
+      const node = importFileAt(canvas, file, { x: x + STEP * i, y: y + STEP * i });
+      [results[i]] = await Promise.allSettled([node]);
+    }
+  };
+  await Promise.all(Array.from({ length: FILES_AT_ONCE }, work));
+  return results;
+}
