@@ -61,6 +61,22 @@ test("a retry that fails takes nothing away, and without a prompt there is none"
   expect(canvas.node("sound").metadata).toMatchObject({ status: "error", errorDetails: "busy" });
 });
 
+test("a text that breaks off is no text", async () => {
+  const canvas = new TestCanvas();
+  canvas.add("text", "text", { prompt: "a story", status: "error" });
+  let breakOff: (error: Error) => void = () => {};
+  canvas.answers = [
+    new Promise((_, reject) => {
+      breakOff = reject;
+    }),
+  ];
+  const retry = canvas.retry("text");
+  await vi.waitFor(() => expect(canvas.node("text").metadata.content).toBe("half a"));
+  breakOff(new Error("busy"));
+  await retry;
+  expect(canvas.node("text").metadata).toMatchObject({ content: "", status: "error", errorDetails: "busy" });
+});
+
 test("a picture that was made of references alone is retried so", async () => {
   const canvas = new TestCanvas();
   canvas.add("cat", "image", { content: "data:cat" });

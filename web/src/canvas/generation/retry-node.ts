@@ -158,7 +158,12 @@ async function makeAgain(retry: Retry, payload: Payload): Promise<(node: CanvasN
       });
       // A text that stands there already stays until there is a new one.
       const show = (text: string) => updateNode(host, node.id, (now) => write(now, text));
-      const content = await writeText(retry, payload, node.metadata.content ? () => {} : show);
+      const hasText = Boolean(node.metadata.content);
+      const content = await writeText(retry, payload, hasText ? () => {} : show).catch((error: unknown) => {
+        // Half a text would pass for a whole one.
+        if (!hasText && !retry.controller.signal.aborted) show("");
+        throw error;
+      });
       return (now) => settleNode(write(now, content));
     }
   }

@@ -117,6 +117,7 @@ export class TestCanvas {
     }),
     requestAudioGeneration: async (config, prompt) => new Blob([await this.#answer("sound", config, prompt)]),
     requestImageQuestion: async (config, messages, onDelta) => {
+      onDelta("half a");
       const text = await this.#answer("text", config, JSON.stringify(messages));
       onDelta(text);
       return text;
