@@ -7,6 +7,7 @@ import { registerBuiltinNodeTypes } from "../model/builtin-node-types.ts";
 import { registerNodeTypes, unregisterNodeTypes } from "../model/node-registry.ts";
 import { CanvasContext } from "../page/canvas-context.ts";
 import { createCanvasDocument } from "../page/canvas-document.ts";
+import { listenToKeys } from "../page/interaction/shortcuts.ts";
 import { type OpenCanvas, openCanvas } from "../page/open-canvas.ts";
 import { CanvasSurface } from "../surface/canvas-surface.tsx";
 import { nodeFeatures, provideNodeFeatures } from "./features.ts";
@@ -92,6 +93,14 @@ test("a text that arrives after a double click on its waiting node opens no edit
   expect(page.getByRole("textbox").query()).toBeNull();
 });
 
+test("a double click leads to the prompt of an empty node, with the hand tool too", async () => {
+  await show([node("p", "image", 100)]);
+  await frame("p").click();
+  expect(state().dialogNodeId).toBeNull();
+  await frame("p").dblClick();
+  expect(state().dialogNodeId).toBe("p");
+});
+
 test("a title is renamed by a double click; blanks and Escape keep the old one", async () => {
   await show([node("t", "text", 100)]);
   const rename = async (keys: string) => {
@@ -129,6 +138,17 @@ test("the toolbar of a picture shows what was chosen", async () => {
   await expect.element(bar.getByRole("button", { name: "Switch to proportional scaling" })).toBeVisible();
   expect(bar.getByRole("button", { name: "Remove node" }).query()).toBeNull();
   localStorage.removeItem("canvas-image-quick-tools-v7");
+});
+
+test("the canvas has its keys back after a click on one of its bars", async () => {
+  await show([node("t", "text", 300)]);
+  const stop = listenToKeys(canvas);
+  canvas.document.set({ selectedNodeIds: new Set(["t"]) });
+  await page.getByRole("button", { name: "Increase font size" }).click();
+  expect(metadata("t")?.fontSize).toBe(16);
+  await userEvent.keyboard("{Control>}z{/Control}");
+  expect(metadata("t")?.fontSize).toBeUndefined();
+  stop();
 });
 
 test("a double click on the canvas makes a film node there, with the keyboard too", async () => {

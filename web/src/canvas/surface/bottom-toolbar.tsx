@@ -60,7 +60,6 @@ export function CanvasBottomToolbar() {
     <div
       role="toolbar"
       aria-label={t("canvas.toolbar.add")}
-      data-canvas-no-zoom
       data-scope="canvas"
       className="absolute bottom-5 left-1/2 z-10 flex h-12 max-w-[calc(100%-24px)] -translate-x-1/2 items-center gap-1 overflow-x-auto rounded-2xl border border-(--canvas-border) bg-(--canvas-surface) px-2 text-(--canvas-text) shadow-menu [scrollbar-width:none]"
     >

@@ -12,7 +12,6 @@ export function TopControls({ children }: { children?: ReactNode }) {
     <div
       role="toolbar"
       aria-label={t("canvas.topControls")}
-      data-canvas-no-zoom
       data-scope="canvas"
       className={cn(
         "absolute top-3 right-[calc(12px+var(--resources-width,0px))] z-10 flex items-center gap-0.5 rounded-xl border border-(--canvas-border) bg-(--canvas-surface) p-1 shadow-menu transition-[right] duration-(--duration-slow)",

@@ -119,7 +119,6 @@ function ToolbarOf({ node }: { node: CanvasNode }) {
         ref={bar}
         role="toolbar"
         aria-label={node.title || t("canvas.node.untitled")}
-        data-canvas-no-zoom
         data-scope="canvas"
         className="absolute top-0 left-0 z-20 flex h-12 max-w-[calc(100%-24px)] items-center gap-0.5 overflow-x-auto rounded-2xl border border-(--canvas-border) bg-(--canvas-surface) px-1.5 text-(--canvas-text) shadow-menu [scrollbar-width:none]"
       >
