@@ -3,6 +3,7 @@ import { useState } from "react";
 import { type MessageKey, translate, useTranslation } from "../../../app/i18n/runtime.ts";
 import { apiFormatLabel } from "../../../app/shared/settings-tables.ts";
 import { Button } from "../../../app/ui/button.tsx";
+import { confirm } from "../../../app/ui/confirm.tsx";
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -45,12 +46,21 @@ function addChannel(provider: ProviderId): string {
   return channel.id;
 }
 
-function deleteChannel(id: string) {
+async function deleteChannel({ id, name, apiKey }: Channel) {
   if (useAiConfigStore.getState().config.channels.length <= 1) {
     notify("warning", translate("config.channels.keepOne"));
     return;
   }
-  changeChannels((channels) => channels.filter((channel) => channel.id !== id));
+  // Many services show a key only once.
+  const confirmed =
+    apiKey.trim() === "" ||
+    (await confirm({
+      title: `${translate("common.delete")} ${name || translate("config.channels.unnamed")}`,
+      description: translate("canvas.canvas.deleteConfirmDescription"),
+      confirmText: translate("common.delete"),
+      danger: true,
+    }));
+  if (confirmed) changeChannels((channels) => channels.filter((channel) => channel.id !== id));
 }
 
 function saveChannel(saved: Channel) {
@@ -150,7 +160,7 @@ function ChannelRow({ channel, onEdit }: { channel: Channel; onEdit: () => void 
       <IconButton
         icon={Trash2}
         label={t("common.delete")}
-        onClick={() => deleteChannel(channel.id)}
+        onClick={() => void deleteChannel(channel)}
         className="text-muted-foreground"
       />
     </li>
