@@ -83,6 +83,8 @@ export interface NodeMetadata {
   groupId?: string;
 
   prompt?: string;
+  /** What the user typed for a prompt that went out with connected texts and names of assets, while that one stands. */
+  typedPrompt?: { text: string; sent: string };
   /** What the prompt panel edits on a node that already has content, and what a configuration node composes. */
   composerContent?: string;
   generationMode?: GenerationMode;

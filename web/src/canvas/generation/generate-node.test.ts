@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { setUiLanguage } from "../../app/i18n/runtime.ts";
 import { getReferenceImageSession } from "../../generation/references/session.ts";
 import type { NodeMetadata } from "../../types/canvas.ts";
-import { promptOf } from "../prompt/prompt-text.ts";
+import { promptOf, promptToSendAgain } from "../prompt/prompt-text.ts";
 import { nodeToken } from "./mention-tokens.ts";
 import { TestCanvas } from "./test-canvas.ts";
 
@@ -171,6 +171,19 @@ test("no source loses what it holds, whatever is made from it", async () => {
   const [failed] = await canvas.generate("note", "audio", "purr");
   expect(failed?.metadata).toMatchObject({ status: "error", errorDetails: "refused" });
   expect(canvas.node("note").metadata.status).toBe("success");
+});
+
+test("a prompt that failed is there again as it was typed", async () => {
+  const canvas = new TestCanvas();
+  canvas.add("words", "text", { content: "at night" });
+  canvas.add("node", "image");
+  canvas.connect("words>node");
+  canvas.answers = [new Error("busy")];
+  await canvas.generate("node", "image", "like @[asset:logo]");
+  const { metadata } = canvas.node("node");
+  expect(metadata.prompt).toBe("like Image 1\n\nat night");
+  expect(promptToSendAgain(metadata)).toBe("like @[asset:logo]");
+  expect(promptToSendAgain({ ...metadata, prompt: "a dog" })).toBe("a dog");
 });
 
 test("an empty node that got a picture, or was deleted, while its run began keeps that, and the result is there", async () => {

@@ -1,5 +1,6 @@
 import type { CanvasNode } from "../../types/canvas.ts";
 import type { GroupBatch } from "../nodes/features.ts";
+import { promptToSendAgain } from "../prompt/prompt-text.ts";
 import type { CanvasHost } from "./canvas-host.ts";
 import { generateFromNode } from "./generate-node.ts";
 
@@ -26,7 +27,7 @@ export async function startGroupBatch(host: CanvasHost, groupId: string): Promis
   }
   for (const [index, { id, metadata }] of start.entries()) {
     if (index > 0) await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
-    void generateFromNode(host, id, "video", metadata.prompt ?? "");
+    void generateFromNode(host, id, "video", promptToSendAgain(metadata));
   }
   host.notify("success", host.t("canvas.groupBatch.started", { started: start.length, skipped }));
 }

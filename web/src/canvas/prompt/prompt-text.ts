@@ -4,6 +4,12 @@ import { getNodeTypeDefinition } from "../model/node-registry.ts";
 /** The prompt that a node shows: what was last composed for it, even if that is nothing, else what made it. */
 export const promptOf = ({ composerContent, prompt }: NodeMetadata): string => composerContent ?? prompt ?? "";
 
+/** The same for a prompt that is to be sent again: as it was typed, so that what is connected is added anew. */
+export function promptToSendAgain({ composerContent, prompt, typedPrompt }: NodeMetadata): string {
+  const typed = typedPrompt?.sent === prompt ? typedPrompt?.text : undefined;
+  return composerContent ?? typed ?? prompt ?? "";
+}
+
 /** What the panel of a node generates. */
 export function generationModeOf(type: string): GenerationMode {
   const mode = getNodeTypeDefinition(type)?.useBuiltinPanel?.mode;

@@ -3,12 +3,12 @@ import type { CanvasNode } from "../../types/canvas.ts";
 import type { ComposerReference } from "../graph/references.ts";
 import { changeMetadata } from "../page/actions/change-node.ts";
 import { useCanvas } from "../page/canvas-context.ts";
-import { isEditing, promptOf, promptPatch } from "./prompt-text.ts";
+import { isEditing, promptOf, promptPatch, promptToSendAgain } from "./prompt-text.ts";
 import { relabelMentions } from "./relabel-mentions.ts";
 
 /** A picture was asked for before it took the first place among the references of its own node. */
 function textToStartWith(node: CanvasNode, references: readonly ComposerReference[]): string {
-  const text = promptOf(node.metadata);
+  const text = isEditing(node) ? promptOf(node.metadata) : promptToSendAgain(node.metadata);
   const isFirst = references[0]?.nodeId === node.id;
   if (!isFirst || node.metadata.composerContent !== undefined) return text;
   const places = references.slice(1).filter(({ kind }) => kind === "image");

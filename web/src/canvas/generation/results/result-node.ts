@@ -83,10 +83,11 @@ function putResult(run: Run, result: NewResult): string {
   const source = run.source && findNode(host, run.source.id);
   const title = titleOf(result.prompt) || result.fallbackTitle;
   if (source && isFilledItself(source, result.type)) {
+    const typedPrompt = { text: run.prompt, sent: result.prompt };
     host.setNodes((nodes) =>
       nodes.map((node) =>
         node.id === source.id
-          ? { ...node, title, metadata: { ...node.metadata, errorDetails: undefined, ...result.metadata } }
+          ? { ...node, title, metadata: { ...node.metadata, errorDetails: undefined, ...result.metadata, typedPrompt } }
           : node,
       ),
     );
