@@ -23,8 +23,9 @@ export interface NewResult {
   connect?: (source: CanvasNode, resultId: string) => Connection[];
 }
 
-/** An empty node of the same kind is filled itself. */
-const isFilledItself = (source: CanvasNode, type: string): boolean => source.type === type && !source.metadata.content;
+/** An empty node of the same kind is filled itself. One whose medium has no address yet isn't empty. */
+const isFilledItself = ({ type, metadata }: CanvasNode, wanted: string): boolean =>
+  type === wanted && !metadata.content && !metadata.storageKey && !metadata.assetRef;
 
 /** Right of the source; below whatever stands there already, such as its earlier results. */
 function spotBeside(source: CanvasNode | undefined, result: NewResult, nodes: readonly CanvasNode[]): Point {
