@@ -28,11 +28,12 @@ const settle = (page: Page) =>
       new Promise<void>((done) => {
         let last = "";
         let calm = 0;
+        const end = performance.now() + 5000;
         const look = () => {
           const now = String(window.bench?.state());
           calm = now === last ? calm + 1 : 0;
           last = now;
-          if (calm > 5) done();
+          if (calm > 5 || performance.now() > end) done();
           else requestAnimationFrame(look);
         };
         look();

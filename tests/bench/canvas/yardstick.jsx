@@ -64,6 +64,7 @@ function Flow() {
       maxZoom={4}
       panOnScroll
       panOnScrollSpeed={1}
+      autoPanOnNodeDrag={false}
       defaultViewport={{ x: 20, y: 20, zoom: Number(query.get("zoom")) }}
       onInit={onInit}
     />
