@@ -45,6 +45,7 @@ async function show(nodes: CanvasNode[], connections: Connection[] = []) {
   );
   await expect.poll(() => document.querySelectorAll("[data-node-id]").length).toBe(nodes.length);
 }
+const OwnControl = () => <input data-canvas-no-zoom aria-label="own" />;
 const state = () => canvas.document.getState();
 const frame = (id: string) => page.elementLocator(document.querySelector(`[data-node-id="${id}"]`) as HTMLElement);
 const metadata = (id: string) => canvas.document.node(id)?.metadata;
@@ -164,6 +165,17 @@ test("a double click on the canvas makes a film node there, with the keyboard to
   const film = state().nodes.at(-1);
   expect(film).toMatchObject({ type: "video", position: { x: 390, y: 382 }, width: 420, height: 236 });
   expect([[...state().selectedNodeIds], state().dialogNodeId]).toEqual([[film?.id], film?.id]);
+});
+
+test("a press on a node's own controls selects the node and moves nothing", async () => {
+  const size = { width: 1, height: 1 };
+  registerNodeTypes([{ type: "test:own", title: "Own", defaultSize: size, Content: OwnControl }], "test");
+  await show([node("a", "test:own", 100), node("b", "text", 500)]);
+  canvas.document.set({ selectedNodeIds: new Set(["b"]) });
+  await page.getByRole("textbox", { name: "own" }).click();
+  expect([...state().selectedNodeIds]).toEqual(["a"]);
+  await expect.element(page.getByRole("textbox", { name: "own" })).toHaveFocus();
+  unregisterNodeTypes("test");
 });
 
 test("moving nodes, moving the view and selecting another node draws no body again", async () => {

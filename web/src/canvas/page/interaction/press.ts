@@ -41,6 +41,8 @@ function isOnPlayerControls(media: Element, clientY: number) {
   return player.tagName === "AUDIO" || clientY > bottom - PLAYER_CONTROLS * zoom;
 }
 
+const PLAIN = { shiftKey: false, metaKey: false, ctrlKey: false };
+
 interface Press {
   event: PointerEvent<HTMLElement>;
   target: Element;
@@ -109,11 +111,17 @@ function gestureOf(canvas: OpenCanvas, press: Press): Gesture | null {
 export function pressSurface(canvas: OpenCanvas, event: PointerEvent<HTMLElement>): void {
   const { target, currentTarget } = event;
   // Floating parts that a node opened are its children for React, but not on the page.
-  if (!(target instanceof Element) || !currentTarget.contains(target) || target.closest(OWN_INPUT)) return;
+  if (!(target instanceof Element) || !currentTarget.contains(target)) return;
+  const nodeId = target.closest<HTMLElement>("[data-node-id]")?.dataset.nodeId ?? null;
+  if (target.closest(OWN_INPUT)) {
+    // Whoever works in a node's panel means that node.
+    if (nodeId && !canvas.document.getState().selectedNodeIds.has(nodeId)) selectNode(canvas.document, PLAIN, nodeId);
+    return;
+  }
   const gesture = gestureOf(canvas, {
     event,
     target,
-    nodeId: target.closest<HTMLElement>("[data-node-id]")?.dataset.nodeId ?? null,
+    nodeId,
     connectionId: target.closest("[data-connection-id]")?.getAttribute("data-connection-id") ?? null,
   });
   if (!gesture) return;
