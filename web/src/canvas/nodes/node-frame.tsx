@@ -100,7 +100,7 @@ export const NodeFrame = memo(function NodeFrame({ nodeId }: { nodeId: string })
       </div>
       {!reference && (
         <>
-          {hasHandles && <ResizeHandles nodeId={nodeId} />}
+          {(isHovered || view.isFocus) && <ResizeHandles nodeId={nodeId} />}
           {hasHandles && <ConnectionHandles node={node} />}
           <NodeTitle nodeId={nodeId} title={node.title} isShown={isHovered || isSelected} />
         </>
