@@ -1,7 +1,7 @@
 import { customAlphabet } from "nanoid";
 import type { CanvasNode, Connection, ImageItem, NodeMetadata, TextItem } from "../../../types/canvas.ts";
+import { MENTION_PATTERN, nodeToken } from "../../generation/mention-tokens.ts";
 import { nodesBounds } from "../../graph/groups.ts";
-
 import { registerStorageReferences } from "../../media/storage-references.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 import { adoptForeignMedia } from "./copy-media.ts";
@@ -58,6 +58,20 @@ export function copySelection({ projectId, document }: OpenCanvas): void {
   };
 }
 
+/** Prompts that name copied nodes name the copies, which are what the copied connections bring. */
+function renameMentions(metadata: NodeMetadata, ids: ReadonlyMap<string, string>): NodeMetadata {
+  const rename = (text: string) =>
+    text.replace(MENTION_PATTERN, (token, kind: string, id: string) => {
+      const copy = kind === "node" && ids.get(id);
+      return copy ? nodeToken(copy) : token;
+    });
+  const result = { ...metadata };
+  for (const field of ["prompt", "typedPrompt", "composerContent"] as const) {
+    if (metadata[field]) result[field] = rename(metadata[field]);
+  }
+  return result;
+}
+
 /** Copies of nodes with the connections between them, their common middle on the given point. */
 export function copyNodes(
   source: Pick<NodeClipboard, "nodes" | "connections">,
@@ -68,7 +82,7 @@ export function copyNodes(
   const [dx, dy] = [centre.x - (left + right) / 2, centre.y - (top + bottom) / 2];
   const ids = new Map(source.nodes.map((node, i) => [node.id, `${node.type}-${now}-${i}-${suffix()}`]));
   const nodes = source.nodes.map((node): CanvasNode => {
-    const { groupId, ...metadata } = copyMetadata(node.metadata);
+    const { groupId, ...metadata } = renameMentions(copyMetadata(node.metadata), ids);
     const newGroup = groupId && ids.get(groupId);
     return {
       ...node,

@@ -56,7 +56,7 @@ test("copies belong to the copied group, keep inner connections and wait for no 
     nodes: [
       node("g", "group"),
       node("a", "image", 0, { groupId: "g" }),
-      node("b Copy", "text", 0, { groupId: "elsewhere" }),
+      node("b Copy", "text", 0, { groupId: "elsewhere", prompt: "@[node:a] @[node:nobody] @[asset:a]" }),
     ],
     connections: [
       { id: "in", fromNodeId: "b Copy", toNodeId: "a", lineage: true },
@@ -66,6 +66,7 @@ test("copies belong to the copied group, keep inner connections and wait for no 
   const { nodes, connections } = copyNodes(source, { x: 1000, y: 1000 });
   expect(nodes.map(({ title }) => title)).toEqual(["g Copy", "a Copy", "b Copy"]);
   expect(nodes.map(({ metadata }) => metadata.groupId)).toEqual([undefined, nodes[0]?.id, undefined]);
+  expect(nodes[2]?.metadata.prompt).toBe(`@[node:${nodes[1]?.id}] @[node:nobody] @[asset:a]`);
   expect(nodes[0]?.position).toEqual({ x: 830, y: 880 });
   expect(connections).toMatchObject([{ fromNodeId: nodes[2]?.id, toNodeId: nodes[1]?.id, lineage: true }]);
 
