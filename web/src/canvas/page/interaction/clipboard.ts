@@ -65,11 +65,13 @@ function renameMentions(metadata: NodeMetadata, ids: ReadonlyMap<string, string>
       const copy = kind === "node" && ids.get(id);
       return copy ? nodeToken(copy) : token;
     });
-  const result = { ...metadata };
-  for (const field of ["prompt", "typedPrompt", "composerContent"] as const) {
-    if (metadata[field]) result[field] = rename(metadata[field]);
-  }
-  return result;
+  const { prompt, typedPrompt: typed, composerContent } = metadata;
+  return {
+    ...metadata,
+    ...(prompt && { prompt: rename(prompt) }),
+    ...(typed && { typedPrompt: { text: rename(typed.text), sent: rename(typed.sent) } }),
+    ...(composerContent && { composerContent: rename(composerContent) }),
+  };
 }
 
 /** Copies of nodes with the connections between them, their common middle on the given point. */
