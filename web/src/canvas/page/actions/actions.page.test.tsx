@@ -49,6 +49,10 @@ test("a node pulled out of another one stands where the line ends, or beside its
   const [, far, near] = state().nodes;
   expect((far?.position.x ?? 0) + (far?.width ?? 0) / 2).toBe(1000);
   expect(near?.position.x).toBe(300 + RESULT_GAP);
+  addConnectedNode(canvas, "text", { x: 0, y: 100 }, { ...line, handleType: "target" });
+  const text = state().nodes[3];
+  expect((text?.position.x ?? 0) + (text?.width ?? 0)).toBe(-RESULT_GAP);
+  expect(state().connections[2]).toMatchObject({ fromNodeId: text?.id, toNodeId: "Photo" });
 });
 
 test("a frame of a film becomes a picture beside it; without a player nothing is added", async () => {

@@ -49,26 +49,23 @@ export function addNode({ document, camera }: OpenCanvas, type: string, at: Poin
 }
 
 /** After a short pull the new node would lie on the one that it comes from: it steps aside. */
-function besideOrigin(node: CanvasNode, origin: CanvasNode | undefined, { handleType }: ConnectionHandle): CanvasNode {
+function besideOrigin(node: CanvasNode, origin: CanvasNode | undefined, isInput: boolean): CanvasNode {
   if (!origin || !rectsOverlap(rectOf(node), rectOf(origin))) return node;
-  const x =
-    handleType === "source"
-      ? origin.position.x + origin.width + RESULT_GAP
-      : origin.position.x - RESULT_GAP - node.width;
+  const x = isInput ? origin.position.x - RESULT_GAP - node.width : origin.position.x + origin.width + RESULT_GAP;
   return { ...node, position: { ...node.position, x } };
 }
 
 /** Adds the node at the end of a connection that was dropped on empty canvas. */
 export function addConnectedNode({ document }: OpenCanvas, type: string, at: Point, handle: ConnectionHandle): void {
-  const node = besideOrigin(newNode(type, at), document.node(handle.nodeId), handle);
+  const made = newNode(type, at);
   const { nodes, connections } = document.getState();
-  const added = [...nodes, node];
-  const direction = resolveConnectionDirection(handle.nodeId, node.id, added, handle.handleType);
+  const direction = resolveConnectionDirection(handle.nodeId, made.id, [...nodes, made], handle.handleType);
   if (!direction) {
     warnOfConfigConnection();
     return;
   }
-  document.edit({ nodes: added, connections: [...connections, { id: randomId(), ...direction }] });
+  const node = besideOrigin(made, document.node(handle.nodeId), direction.fromNodeId === made.id);
+  document.edit({ nodes: [...nodes, node], connections: [...connections, { id: randomId(), ...direction }] });
   document.set({ freshNodeId: node.id });
   selectOnly(document, [node.id], type === "text" || type === "audio" ? null : node.id);
   closeConnectionMenu(document);
