@@ -11,6 +11,7 @@ export const SIDEBAR_ROW = cn(
 
 export function SidebarLink({
   to,
+  state,
   icon,
   label,
   current,
@@ -18,6 +19,8 @@ export function SidebarLink({
   primary,
 }: {
   to: string;
+  /** What the page that it leads to does at once. */
+  state?: { create: boolean };
   icon: ReactNode;
   label: string;
   current: boolean;
@@ -27,6 +30,7 @@ export function SidebarLink({
   return (
     <Link
       to={to}
+      state={state}
       aria-label={label}
       title={collapsed ? label : undefined}
       aria-current={current ? "page" : undefined}

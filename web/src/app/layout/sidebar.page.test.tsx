@@ -95,6 +95,10 @@ test("an uncategorised canvas moves to a project, and deleting the one that is s
   await choose("Move to project", "Posters");
   await expect.poll(path).toBe(`/canvas/${projectId}/${shown}`);
 
+  await bar.hover();
+  // The project opens by itself once the page is shown.
+  await expect.element(screen.getByRole("button", { name: "Posters" })).toHaveAttribute("aria-expanded", "true");
+
   const next = createHomeCanvas();
   await router.navigate(`/canvas/${HOME_PROJECT_ID}/${next.ok && next.canvasId}`);
   await bar.hover();

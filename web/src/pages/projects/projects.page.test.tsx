@@ -36,7 +36,7 @@ async function open(address: string, projectId = "") {
     </>,
     { wrapper: StrictMode },
   );
-  return { screen, address: () => router.state.location.pathname + router.state.location.search };
+  return { screen, router, address: () => router.state.location.pathname + router.state.location.search };
 }
 
 beforeEach(async () => {
@@ -76,6 +76,15 @@ test("a project is created with its name and look, and its canvas opens", async 
   await userEvent.keyboard("{Enter}");
   await expect.poll(address).toMatch(/^\/canvas\//);
   expect(store().projects[0]).toMatchObject({ title: "Summer", icon: "film", color: "#ef4444" });
+});
+
+test("whoever comes to start something is asked for the new project, once", async () => {
+  const { screen, router } = await open("/projects");
+  await router.navigate("/projects", { state: { create: true } });
+  await expect.element(screen.getByRole("dialog", { name: "New project" })).toBeVisible();
+  await userEvent.keyboard("{Escape}");
+  await expect.element(screen.getByRole("dialog")).not.toBeInTheDocument();
+  expect(router.state.location.state).toBeNull();
 });
 
 test("canvases are renamed and deleted, but the last one stays; a deleted project leads to the list", async () => {
