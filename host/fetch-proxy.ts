@@ -65,7 +65,7 @@ function forwardedHeaders(headers: Record<string, string>): Headers {
       forwarded.append(name, value);
     } catch {
       // The platform's own text repeats the value, and that may be a key with a line break in it.
-      throw new Error(`The header "${name}" can't be sent: its value holds characters that no header may have`);
+      throw new Error(`The header "${name}" can't be sent: it holds characters that no header may have`);
     }
   }
   return forwarded;

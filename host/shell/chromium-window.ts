@@ -21,6 +21,8 @@ export interface WindowContext {
   pageOrigin: string;
   runtimeConfig: string;
   look: LookMemory;
+  /** What a window waits for may be a question that lies behind it. */
+  showQuestions(): void;
   scripts(address: string): { source: string; worldName?: string }[];
 }
 
@@ -87,7 +89,7 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
     session.on("Page.loadEventFired", () => {
       askForLook(session).catch(() => {});
     });
-    const questions = answerLeaveQuestions(session, isTop, () => closeAgreed || mayClose());
+    const questions = answerLeaveQuestions(session, isTop, () => closeAgreed || mayClose(), context.showQuestions);
     const scripts = context.scripts(admission.address);
     await Promise.all([
       session.send("Page.enable"),

@@ -80,6 +80,7 @@ export async function createChromiumShell(): Promise<Shell> {
       channels,
       lifecycle,
       look,
+      showQuestions: dialogs.bringToFront,
       server,
       ownOrigin,
       pageOrigin,

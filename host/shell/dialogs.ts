@@ -7,8 +7,12 @@ import type { MessageBoxOptions } from "./types.ts";
 
 /** Questions and choices in small windows of their own: they need no other window. */
 export function createDialogs(browser: Browser, home: string, isDark: () => boolean) {
+  const shown = new Set<BrowserWindow>();
+
   async function openDialog(html: string, width: number, height: number) {
     const window = await browser.openWindow(html, { width, height });
+    shown.add(window);
+    void window.closed.then(() => shown.delete(window));
     await window.session.send("Runtime.enable");
     return window;
   }
@@ -37,6 +41,10 @@ export function createDialogs(browser: Browser, home: string, isDark: () => bool
 
   return {
     messageBox,
+    /** Another window may have covered them. */
+    bringToFront() {
+      for (const { session } of shown) session.send("Page.bringToFront").catch(() => {});
+    },
     async errorBox(title: string, text: string): Promise<void> {
       try {
         await messageBox({ type: "error", title, message: text, buttons: ["确定"] });

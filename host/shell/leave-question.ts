@@ -8,6 +8,7 @@ export function answerLeaveQuestions(
   session: DevtoolsSession,
   isTop: (frameId: string) => boolean,
   mayClose: () => boolean,
+  onStay: () => void,
 ) {
   let leaving = false;
   let answered: Promise<unknown> = Promise.resolve();
@@ -23,7 +24,9 @@ export function answerLeaveQuestions(
   session.on("Page.frameStoppedLoading", mark(false));
   session.on("Page.javascriptDialogOpening", ({ type }: { type: string }) => {
     if (type !== "beforeunload") return;
-    answered = session.send("Page.handleJavaScriptDialog", { accept: leaving || mayClose() }).catch(() => {});
+    const accept = leaving || mayClose();
+    answered = session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
+    if (!accept) void answered.then(onStay);
   });
   return {
     /** Settles when the browser has taken the last answer; before that it ignores a close. */
