@@ -81,6 +81,7 @@ const FLAGS = [
 export function createBrowser(options: BrowserOptions): Browser {
   const opening = new Map<string, (window: BrowserWindow) => void>();
   const closing = new Map<string, () => void>();
+  const windows = new Set<BrowserWindow>();
   let running: { process: ChildProcess; devtools: Devtools; ended: Promise<unknown> } | null = null;
   let queue: Promise<unknown> = Promise.resolve();
 
@@ -184,7 +185,11 @@ export function createBrowser(options: BrowserOptions): Browser {
       }
       const opened = await Promise.race([window, pause(15_000, null, { ref: false })]);
       if (!opened) throw new Error("The browser opened no window");
-      if (!isFirst) await opened.setBounds(size);
+      const [below] = windows;
+      const outer = await below?.getBounds().catch(() => undefined);
+      if (!isFirst) await opened.setBounds(outer ? inTheMiddleOf(outer, size) : size);
+      windows.add(opened);
+      void opened.closed.then(() => windows.delete(opened));
       return opened;
     } finally {
       opening.delete(key);
@@ -198,6 +203,17 @@ export function createBrowser(options: BrowserOptions): Browser {
       return result;
     },
     close: end,
+  };
+}
+
+/** Where a question stands over the window that it is about. */
+function inTheMiddleOf(outer: Bounds, { width, height }: { width: number; height: number }): Bounds {
+  const { left = 0, top = 0, width: outerWidth = width, height: outerHeight = height } = outer;
+  return {
+    left: Math.max(0, Math.round(left + (outerWidth - width) / 2)),
+    top: Math.max(0, Math.round(top + (outerHeight - height) / 2)),
+    width,
+    height,
   };
 }
 

@@ -155,7 +155,8 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
       withWindow(async ({ session, questions }) => {
         await questions.settled();
         // The page runs again: what it began to write when it was asked gets its turn.
-        if (!crashed) await askForLook(session);
+        // It may fail, as when the page is just loading: that must not keep the window open.
+        if (!crashed) await askForLook(session).catch(() => {});
         await session.send("Page.close");
       });
       setTimeout(end, HANGING_AFTER);
