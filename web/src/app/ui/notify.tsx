@@ -19,11 +19,31 @@ const ICONS = {
 /** Bad news needs longer to be read. */
 const SECONDS: Record<NoticeKind, number> = { success: 3, info: 3, loading: 3, warning: 5, error: 6 };
 
+/**
+ * What each key shows now. A notice that is going away takes two frames for it, and would take a new one of the same
+ * id along: after it, the key gets an id of its own.
+ */
+const shown = new Map<string, string>();
+let notices = 0;
+
+function idOf(key: string): string {
+  const current = shown.get(key);
+  if (current) return current;
+  notices += 1;
+  const id = `${key}:${notices}`;
+  shown.set(key, id);
+  return id;
+}
+
 /** Shows a short message above everything else. Can be called from stores. */
 export function notify(kind: NoticeKind, text: string, options: NoticeOptions = {}) {
   const seconds = options.duration ?? SECONDS[kind];
+  const { key } = options;
+  const forget = () => void (key && shown.delete(key));
   toast(text, {
-    id: options.key,
+    id: key && idOf(key),
+    onDismiss: forget,
+    onAutoClose: forget,
     duration: seconds === 0 ? Number.POSITIVE_INFINITY : seconds * 1000,
     icon: ICONS[kind],
     className: `notice-${kind}`,
@@ -31,9 +51,12 @@ export function notify(kind: NoticeKind, text: string, options: NoticeOptions = 
   });
 }
 
-export const dismissNotice = (key: string) => {
-  toast.dismiss(key);
-};
+export function dismissNotice(key: string) {
+  const id = shown.get(key);
+  if (id === undefined) return;
+  shown.delete(key);
+  toast.dismiss(id);
+}
 
 /** Where notices appear; the root of the page has one. */
 export const Notices = () => (
