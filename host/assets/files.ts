@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from "node:crypto";
 import { constants, createReadStream, type Stats } from "node:fs";
-import { chmod, copyFile, lstat, open, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
+import { chmod, copyFile, lstat, open, readdir, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, isAbsolute, join, relative, sep, win32 } from "node:path";
 
 export interface FileDigest {
@@ -65,6 +65,17 @@ export async function digestAtRest(path: string): Promise<FileDigest | "missing"
 const temporaryPath = (target: string): string => `${target}.${randomUUID()}.tmp`;
 export const isTemporary = (path: string): boolean => /\.[0-9a-f-]{36}\.tmp$/.test(path);
 const remove = (path: string): Promise<void> => rm(path, { force: true }).catch(() => undefined);
+
+const DAY = 86_400_000;
+
+/** A program that was killed leaves half a film behind. What is younger than a day may still be being written. */
+export async function removeLeftovers(folder: string): Promise<void> {
+  for (const name of (await readdir(folder, { recursive: true })).filter(isTemporary)) {
+    const path = join(folder, name);
+    const found = await statIfThere(path);
+    if (found?.isFile() && found.mtimeMs < Date.now() - DAY) await remove(path);
+  }
+}
 
 /** A whole file, flushed to disk, beside the place that it is for. */
 export interface StagedFile {

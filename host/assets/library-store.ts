@@ -29,7 +29,7 @@ import {
   resolveAssetPath,
   statFound,
 } from "./asset-folder.ts";
-import { importableFile, type NewFile, newFileFromBytes, newFileFromCopy, nowIso } from "./files.ts";
+import { importableFile, type NewFile, newFileFromBytes, newFileFromCopy, nowIso, removeLeftovers } from "./files.ts";
 import { watchFolder } from "./folder-watcher.ts";
 import { MANIFEST_DIRECTORY, readLibraryManifest, writeManifest } from "./manifest.ts";
 
@@ -128,6 +128,7 @@ export function createLibraryAssetStore({ root }: { root: string }) {
       emit(type === "changed" ? { type, record } : { type, ref: refFromRecord(record) });
     };
     const folders = Object.values(LIBRARY_DIRECTORIES).map((folder) => `${folder}/`);
+    removeLeftovers(library).catch(() => undefined);
     return watchFolder(library, library, (relativePath) => {
       if (folders.some((folder) => relativePath.startsWith(folder))) void look(relativePath).catch(() => undefined);
     });

@@ -1,4 +1,5 @@
-import { chmod, mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
+import { randomUUID } from "node:crypto";
+import { chmod, mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, utimes, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
@@ -175,6 +176,18 @@ test("edits from outside become one new revision, deletions and returns are told
   await told({ type: "missing", ref: { ...ref, revision: 2 } });
   await writeFile(path, edited);
   await told({ type: "changed", record: expect.objectContaining({ revision: 2 }) });
+});
+
+test("half a file that a killed program left behind goes, one that is being written stays", async () => {
+  const workspacePath = await temporaryFolder();
+  const folder = join(workspacePath, "assets/imported");
+  await mkdir(folder, { recursive: true });
+  const [left, writing, own] = [`a.mp4.${randomUUID()}.tmp`, `b.mp4.${randomUUID()}.tmp`, "notes.tmp"];
+  for (const name of [left, writing, own]) await writeFile(join(folder, name), "half");
+  const lastWeek = Date.now() / 1000 - 604_800;
+  for (const name of [left, own]) await utimes(join(folder, name), lastWeek, lastWeek);
+  await store.watch("p", workspacePath, () => {});
+  await vi.waitFor(async () => expect((await readdir(folder)).sort()).toEqual([writing, own]), 15_000);
 });
 
 test("file names stay readable, whole and inside their folder", () => {

@@ -33,6 +33,7 @@ import {
   newFileFromBytes,
   newFileFromCopy,
   pathSegments,
+  removeLeftovers,
   writeAtomic,
 } from "./files.ts";
 import { watchFolder } from "./folder-watcher.ts";
@@ -175,6 +176,7 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
       const event: ProjectAssetChange = type === "changed" ? { type, record } : { type, ref: refFromRecord(record) };
       for (const listener of [...listeners]) listener(event);
     };
+    removeLeftovers(join(workspace, ASSETS_ROOT)).catch(() => undefined);
     const stop = watchFolder(workspace, join(workspace, ASSETS_ROOT), (relativePath) => {
       // Whatever keeps a notice from being told is told by the next request for the file.
       if (relativePath.startsWith(`${ASSETS_ROOT}/`)) void look(relativePath).catch(() => undefined);
