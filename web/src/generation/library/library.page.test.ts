@@ -73,8 +73,7 @@ test("a picture outlives the deletion of one of its two projects, and whatever i
   window.lumavane = { libraryAssets: { list } } as unknown as LumavaneBridge;
   expect(await deleted("b")).toBe(false);
   delete window.lumavane;
-  library().cleanupImages();
-  await vi.waitFor(async () => expect(await getImageBlob(key)).toBeNull());
+  await expect.poll(() => deleted("b"), { timeout: 20_000 }).toBe(true);
 });
 
 test("on the desktop the library's files are saved, listed newest first and followed", async () => {
