@@ -87,7 +87,9 @@ test("the Enter that confirms a word neither mentions nor submits; an ended quer
   expect(onSubmit).not.toHaveBeenCalled();
   await userEvent.keyboard(" ");
   await expect.element(row).not.toBeInTheDocument();
-  await userEvent.keyboard("@{Escape}");
+  await userEvent.keyboard("@");
+  await expect.element(row).toBeVisible();
+  await userEvent.keyboard("{Escape}");
   await expect.element(row).not.toBeInTheDocument();
 });
 
