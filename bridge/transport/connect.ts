@@ -15,7 +15,6 @@ export function connectToHost(): BridgeTransport {
   const requests = createListeners<(message: unknown, port: BridgePort) => void>();
   const early: Frame<Blob>[] = [];
   let relay: MessagePort | null = null;
-  let lost = false;
   let lastCall = 0;
 
   const post = (message: FromPage) => {
@@ -53,8 +52,8 @@ export function connectToHost(): BridgeTransport {
     }
   }
 
-  function lose() {
-    lost = true;
+  /** The courier connects again by itself. What was under way may have been done or not: only the caller can tell. */
+  function failCalls() {
     for (const call of calls.values()) call.reject(connectionLost());
     calls.clear();
   }
@@ -63,7 +62,11 @@ export function connectToHost(): BridgeTransport {
     relay = port;
     port.onmessage = ({ data }: MessageEvent<Frame<ArrayBuffer> | null>) => {
       if (data) receive(decode(new Uint8Array(data.frame), data.parcels) as ToPage);
-      else lose();
+      else {
+        failCalls();
+        // Up to here the courier drops what the page sent: it has failed, and must not be done later.
+        port.postMessage(null);
+      }
     };
     for (const frame of early.splice(0)) port.postMessage(frame, [frame.frame]);
   });
@@ -72,7 +75,6 @@ export function connectToHost(): BridgeTransport {
     environment: BRIDGE_ENVIRONMENT,
     invoke: (channel, ...args) =>
       new Promise((resolve, reject) => {
-        if (lost) throw connectionLost();
         const id = ++lastCall;
         post(["call", id, channel, args]);
         calls.set(id, { resolve, reject });
@@ -89,7 +91,8 @@ export function exposeToPage(name: string, value: object): void {
   Object.defineProperty(window, name, { value: Object.freeze(value), enumerable: true });
 }
 
-const connectionLost = () => new Error("The connection to the host is lost");
+const connectionLost = () =>
+  Object.assign(new Error("The connection to the host was lost"), { code: "host_connection_lost" });
 
 /** The first listener of all, so no code of the page sees the port go by. */
 function onRelay(connect: (port: MessagePort) => void): void {

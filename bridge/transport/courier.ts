@@ -1,5 +1,9 @@
 import type { Frame } from "./messages.ts";
 
+/** After so many frames the host hears how far the page is, and forgets what it kept for a broken connection. */
+const FRAMES_PER_RECEIPT = 100;
+const RETRY_MS = 200;
+
 /**
  * Carries frames between page and host in a thread of its own, so that a film on its way never holds up the page. Their
  * parcels go beside the socket, as plain bodies of HTTP: a text on the socket names those of the frame after it.
@@ -9,18 +13,21 @@ addEventListener("message", ({ data, ports: [page] }: MessageEvent<string>) => p
 });
 
 function carry(address: string, page: MessagePort): void {
-  const socket = new WebSocket(address);
-  socket.binaryType = "arraybuffer";
   const parcelAddress = (name: string) => `${address.replace("ws:", "http:")}/${name}`;
-  let announced: string[] = [];
+  let open: WebSocket | null = null;
+  let visibility = "";
+  /** Frames of the host since the page was loaded, over all connections. */
+  let received = 0;
+  const waiting: Frame<Blob>[] = [];
+  /** False after a loss, until the page has heard of it: the calls that it sent before then have failed there. */
+  let informed = true;
 
-  function sendParcel(body: Blob): string {
-    const name = crypto.randomUUID();
-    fetch(parcelAddress(name), { method: "POST", body }).catch(() => socket.close());
-    return name;
-  }
-
-  function send({ frame, parcels }: Frame<Blob>) {
+  function send(socket: WebSocket, { frame, parcels }: Frame<Blob>) {
+    const sendParcel = (body: Blob) => {
+      const name = crypto.randomUUID();
+      fetch(parcelAddress(name), { method: "POST", body }).catch(() => socket.close());
+      return name;
+    };
     if (parcels.length > 0) socket.send(JSON.stringify(parcels.map(sendParcel)));
     socket.send(frame);
   }
@@ -30,16 +37,47 @@ function carry(address: string, page: MessagePort): void {
     page.postMessage({ frame, parcels }, [frame, ...parcels]);
   }
 
-  socket.onopen = () => {
-    // What the page sent before waits in its port until now.
-    page.onmessage = ({ data }: MessageEvent<Frame<Blob>>) => send(data);
-    addEventListener("message", ({ data }: MessageEvent<string>) => socket.send(data));
+  function connect(isFirst: boolean) {
+    // The protocol's name says from where on the host has to send its pushes again.
+    const socket = new WebSocket(address, isFirst ? [] : [`${received}`]);
+    let announced: string[] = [];
+    socket.binaryType = "arraybuffer";
+    socket.onopen = () => {
+      open = socket;
+      if (visibility) socket.send(visibility);
+      for (const frame of waiting.splice(0)) send(socket, frame);
+    };
+    socket.onmessage = ({ data }: MessageEvent<ArrayBuffer | string>) => {
+      if (typeof data === "string") {
+        announced = JSON.parse(data);
+        return;
+      }
+      received += 1;
+      if (received % FRAMES_PER_RECEIPT === 0) socket.send(`${received}`);
+      deliver(data, announced.splice(0)).catch(() => socket.close());
+    };
+    socket.onclose = () => {
+      const wasOpen = open === socket;
+      if (wasOpen) {
+        open = null;
+        informed = false;
+        page.postMessage(null);
+      }
+      setTimeout(connect, wasOpen ? 0 : RETRY_MS, isFirst && !wasOpen);
+    };
+  }
+
+  page.onmessage = ({ data }: MessageEvent<Frame<Blob> | null>) => {
+    if (!data) informed = true;
+    else if (!informed) return;
+    else if (open) send(open, data);
+    else waiting.push(data);
   };
-  socket.onmessage = ({ data }: MessageEvent<ArrayBuffer | string>) => {
-    if (typeof data === "string") announced = JSON.parse(data);
-    else deliver(data, announced.splice(0)).catch(() => socket.close());
-  };
-  socket.onclose = () => page.postMessage(null);
+  addEventListener("message", ({ data }: MessageEvent<string>) => {
+    visibility = data;
+    open?.send(data);
+  });
+  connect(true);
 }
 
 /** `fetch` takes twice as long for large answers. */

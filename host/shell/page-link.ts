@@ -11,11 +11,25 @@ interface Connection {
   parcels: Parcels;
 }
 
-/** The host's end of one page's connection. A reload brings a new one; what waited on the old one ends. */
+/** A push that the page may not have got yet. */
+interface SentPush {
+  /** Its place among all frames that this document was sent. */
+  number: number;
+  frame: Uint8Array;
+}
+
+/**
+ * The host's end of one page's connection. A reload brings a new one; what waited on the old one ends. When a
+ * connection breaks, the page comes back: its calls have failed, but no push is lost or comes twice.
+ */
 export function createPageLink(page: ShellPage, channels: DeliveringRegistry) {
   let current: Connection | null = null;
   let hidden = false;
   let lastPort = 0;
+  let sent = 0;
+  let pushes: SentPush[] = [];
+  /** The connection has ended by itself. */
+  let broken = false;
   const ports = new Map<number, { receive(message: unknown): void; close(): void }>();
 
   function send(connection: Connection | null, message: ToPage) {
@@ -24,7 +38,27 @@ export function createPageLink(page: ShellPage, channels: DeliveringRegistry) {
     const large: Uint8Array[] | undefined = message[0] === "result" ? [] : undefined;
     const frame = encode(message, large);
     if (large?.length) connection.socket.send(JSON.stringify(large.map(connection.parcels.leave)));
+    sendFrame(connection, frame);
+  }
+
+  function sendFrame(connection: Connection | null, frame: Uint8Array) {
+    if (connection?.socket.readyState !== 1) return;
     connection.socket.send(frame);
+    sent += 1;
+  }
+
+  function push(frame: Uint8Array) {
+    if (!current && !broken) return;
+    pushes.push({ number: sent + 1, frame });
+    sendFrame(current, frame);
+  }
+
+  /** A page that comes back names the last frame that it got; a new document names none. */
+  function resume(received: string) {
+    const missed = received ? pushes.filter(({ number }) => number > Number(received)) : [];
+    sent = Number(received);
+    pushes = [];
+    for (const { frame } of missed) push(frame);
   }
 
   async function answer(connection: Connection, id: number, channel: string, args: unknown[]) {
@@ -44,6 +78,7 @@ export function createPageLink(page: ShellPage, channels: DeliveringRegistry) {
   }
 
   function disconnect() {
+    broken = false;
     current?.socket.terminate();
     current?.parcels.clear();
     current = null;
@@ -56,6 +91,7 @@ export function createPageLink(page: ShellPage, channels: DeliveringRegistry) {
       const connection = { socket, parcels };
       current = connection;
       hidden = false;
+      resume(socket.protocol);
       let announced: string[] = [];
       const take = async (frame: Buffer, names: string[]) => {
         const received = await Promise.all(names.map(parcels.receive));
@@ -64,6 +100,7 @@ export function createPageLink(page: ShellPage, channels: DeliveringRegistry) {
       socket.on("message", (data: Buffer, isFrame) => {
         const text = isFrame ? "" : data.toString();
         if (text.startsWith("[")) announced = JSON.parse(text);
+        else if (/^\d/.test(text)) pushes = pushes.filter(({ number }) => number > Number(text));
         else if (text) hidden = text === "hidden";
         else {
           take(data, announced.splice(0)).catch((error) => {
@@ -71,12 +108,16 @@ export function createPageLink(page: ShellPage, channels: DeliveringRegistry) {
           });
         }
       });
-      socket.on("close", () => current === connection && disconnect());
+      socket.on("close", () => {
+        if (current !== connection) return;
+        disconnect();
+        broken = true;
+      });
       socket.on("error", (error) => console.error("[shell] the page's connection failed:", error));
     },
     disconnect,
     isHidden: () => hidden,
-    push: (channel: string, args: unknown[]) => send(current, ["push", channel, args]),
+    push: (channel: string, args: unknown[]) => push(encode(["push", channel, args] satisfies ToPage)),
     request(channel: string, message: unknown): ShellPort {
       const id = ++lastPort;
       const messages = createEvent<[unknown]>();
