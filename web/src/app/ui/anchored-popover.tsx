@@ -46,6 +46,7 @@ export function AnchoredPopover({
   children,
 }: AnchoredPopoverProps) {
   const panelRef = useRef<HTMLDivElement>(null);
+  const hadFocus = useRef(false);
   const [anchor, setAnchor] = useState<DOMRect | null>(null);
   const close = useRef(onOpenChange);
   useLayoutEffect(() => {
@@ -64,6 +65,13 @@ export function AnchoredPopover({
     };
   }, [open, anchorRef]);
 
+  // Whoever worked in the panel with the keys goes on at its anchor.
+  useLayoutEffect(() => {
+    if (open || !hadFocus.current) return;
+    hadFocus.current = false;
+    if (document.activeElement === document.body) anchorRef.current?.focus({ preventScroll: true });
+  }, [open, anchorRef]);
+
   useEffect(() => {
     if (!open) return;
     const leave = () => {
@@ -74,7 +82,9 @@ export function AnchoredPopover({
     const onPointerDown = ({ target }: PointerEvent) => {
       if (!(target instanceof Element)) return;
       if (anchorRef.current?.contains(target) || panelRef.current?.contains(target)) return;
-      if (!isAbove(panelRef.current, target.closest(LAYERS_ABOVE))) leave();
+      if (isAbove(panelRef.current, target.closest(LAYERS_ABOVE))) return;
+      leave();
+      hadFocus.current = false;
     };
     const onKeyDown = (event: KeyboardEvent) => {
       if (event.key !== "Escape" || event.isComposing) return;
@@ -114,6 +124,9 @@ export function AnchoredPopover({
       onMouseDown={stop}
       onClick={stop}
       onKeyDown={(event) => trapTab(event, panelRef.current)}
+      onFocus={() => {
+        hadFocus.current = true;
+      }}
     >
       {children}
     </div>,

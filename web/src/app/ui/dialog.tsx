@@ -4,6 +4,7 @@ import type { ComponentProps } from "react";
 import { useTranslation } from "../i18n/runtime.ts";
 import { buttonClass } from "./button.tsx";
 import { cn } from "./cn.ts";
+import { useFocusReturn } from "./focus-return.ts";
 import { Z_LAYERS } from "./layers.ts";
 
 /** Parts that float above a dialog without belonging to it. */
@@ -23,9 +24,12 @@ export function DialogContent({
   showCloseButton = true,
   style,
   children,
+  onOpenAutoFocus,
+  onCloseAutoFocus,
   ...props
 }: ComponentProps<typeof Primitive.Content> & { showCloseButton?: boolean }) {
   const { t } = useTranslation();
+  const focusReturn = useFocusReturn({ onOpenAutoFocus, onCloseAutoFocus });
   return (
     <Primitive.Portal>
       <Primitive.Overlay className={DIALOG_OVERLAY} style={{ zIndex: Z_LAYERS.dialog }} />
@@ -37,6 +41,7 @@ export function DialogContent({
         onInteractOutside={(event) => {
           if (event.target instanceof Element && event.target.closest(FLOATING)) event.preventDefault();
         }}
+        {...focusReturn}
         {...props}
       >
         {children}

@@ -6,6 +6,7 @@ import "../styles.css";
 import { AnchoredPopover } from "./anchored-popover.tsx";
 import { confirm, Questions } from "./confirm.tsx";
 import { Dialog, DialogContent, DialogTitle } from "./dialog.tsx";
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from "./dropdown-menu.tsx";
 import { dismissNotice, Notices, notify } from "./notify.tsx";
 import { NumericChoiceGrid } from "./numeric-choice-grid.tsx";
 import { OptionSelect } from "./select.tsx";
@@ -60,6 +61,7 @@ test("a popover over the canvas keeps its presses, and closes by Escape, its anc
 
   await userEvent.keyboard("{Escape}");
   await expect.element(panel).not.toBeInTheDocument();
+  await expect.element(anchor).toHaveFocus();
   await anchor.click();
   await anchor.click();
   await expect.element(panel).not.toBeInTheDocument();
@@ -100,6 +102,41 @@ test("the custom number is kept in its bounds; nothing, letters and the same num
   expect(onChange).not.toHaveBeenCalled();
   await type("40{Enter}");
   expect(onChange.mock.calls).toEqual([[15]]);
+});
+
+function MenuWithDialog() {
+  const [open, setOpen] = useState(false);
+  return (
+    <>
+      <DropdownMenu modal={false}>
+        <DropdownMenuTrigger>more</DropdownMenuTrigger>
+        <DropdownMenuContent>
+          <DropdownMenuItem onSelect={() => setOpen(true)}>rename</DropdownMenuItem>
+        </DropdownMenuContent>
+      </DropdownMenu>
+      <Dialog open={open} onOpenChange={setOpen}>
+        <DialogContent aria-describedby={undefined}>
+          <DialogTitle>Rename</DialogTitle>
+          <button type="button" onClick={() => void confirm({ title: "Sure?", confirmText: "Yes" })}>
+            ask
+          </button>
+        </DialogContent>
+      </Dialog>
+      <Questions />
+    </>
+  );
+}
+
+test("a closed dialog gives the focus back, to the menu's button when it came out of a menu", async () => {
+  const screen = await render(<MenuWithDialog />);
+  await screen.getByText("more").click();
+  await screen.getByText("rename").click();
+  await screen.getByText("ask").click();
+  await expect.element(screen.getByText("Sure?")).toBeVisible();
+  await userEvent.keyboard("{Escape}");
+  await expect.element(screen.getByText("ask")).toHaveFocus();
+  await userEvent.keyboard("{Escape}");
+  await expect.element(screen.getByText("more")).toHaveFocus();
 });
 
 test("questions wait for each other, and only the confirming button says yes", async () => {

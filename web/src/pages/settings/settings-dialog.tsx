@@ -1,4 +1,4 @@
-import { lazy, Suspense, useRef } from "react";
+import { lazy, Suspense } from "react";
 import { useTranslation } from "../../app/i18n/runtime.ts";
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from "../../app/ui/dialog.tsx";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
@@ -11,7 +11,6 @@ export function SettingsDialog() {
   const { t } = useTranslation();
   const open = useAiConfigStore((state) => state.isConfigOpen);
   const setOpen = useAiConfigStore((state) => state.setConfigDialogOpen);
-  const openedFrom = useRef<Element | null>(null);
   return (
     <Dialog open={open} onOpenChange={setOpen}>
       <DialogContent
@@ -19,15 +18,7 @@ export function SettingsDialog() {
         className="block h-[min(640px,80vh)] w-[min(980px,calc(100vw-2rem))] overflow-hidden p-0 sm:max-w-none"
         onOpenAutoFocus={(event) => {
           event.preventDefault();
-          openedFrom.current = document.activeElement;
           if (event.currentTarget instanceof HTMLElement) event.currentTarget.focus();
-        }}
-        // Whoever lacked a key goes on where that was found out.
-        onCloseAutoFocus={(event) => {
-          const from = openedFrom.current;
-          if (!(from instanceof HTMLElement && from.isConnected)) return;
-          event.preventDefault();
-          from.focus();
         }}
       >
         <DialogTitle className="sr-only">{t("config.title")}</DialogTitle>

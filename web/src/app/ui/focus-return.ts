@@ -1,0 +1,37 @@
+import { useRef } from "react";
+
+/** What has the focus; for an entry of a menu, which is about to go, the button that opened the menu. */
+function focusedNow(): Element | null {
+  const { activeElement } = document;
+  const opener = activeElement?.closest("[role=menu]")?.getAttribute("aria-labelledby");
+  return opener ? document.getElementById(opener) : activeElement;
+}
+
+interface FocusHandlers {
+  onOpenAutoFocus?: ((event: Event) => void) | undefined;
+  onCloseAutoFocus?: ((event: Event) => void) | undefined;
+}
+
+/**
+ * Gives the focus back to where it was before a dialog opened. The primitive knows only a trigger of its own, and
+ * most dialogs have none: whoever works with the keys would start again at the top of the page.
+ */
+export function useFocusReturn({ onOpenAutoFocus, onCloseAutoFocus }: FocusHandlers = {}) {
+  const openedFrom = useRef<Element | null>(null);
+  return {
+    onOpenAutoFocus(event: Event) {
+      openedFrom.current = focusedNow();
+      onOpenAutoFocus?.(event);
+    },
+    onCloseAutoFocus(event: Event) {
+      onCloseAutoFocus?.(event);
+      const from = openedFrom.current;
+      const { activeElement, body } = document;
+      // What was chosen in the dialog may have moved the focus on: there it stays.
+      const isLost = !activeElement || activeElement === body || activeElement.matches("[role=dialog]");
+      if (event.defaultPrevented || !isLost || !(from instanceof HTMLElement && from.isConnected)) return;
+      event.preventDefault();
+      from.focus({ preventScroll: true });
+    },
+  };
+}
