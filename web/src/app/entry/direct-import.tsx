@@ -1,5 +1,5 @@
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
-import { normalizeChannel } from "../../generation/config/channels.ts";
+import { completeBaseUrl, normalizeChannel } from "../../generation/config/channels.ts";
 import { translate } from "../i18n/runtime.ts";
 import { confirm } from "../ui/confirm.tsx";
 import { notify } from "../ui/notify.tsx";
@@ -24,7 +24,7 @@ export function createDirectImport() {
       const query = new URLSearchParams(location.search);
       if (!PARAMETERS.some((name) => query.has(name))) return;
       const read = (...names: string[]) => names.map((name) => query.get(name)).find(Boolean) ?? "";
-      const found = { baseUrl: read("baseUrl", "baseurl"), apiKey: read("apiKey", "apikey") };
+      const found = { baseUrl: completeBaseUrl(read("baseUrl", "baseurl")), apiKey: read("apiKey", "apikey") };
       for (const name of PARAMETERS) query.delete(name);
       const rest = query.toString();
       history.replaceState(history.state, "", `${location.pathname}${rest && `?${rest}`}${location.hash}`);

@@ -20,6 +20,16 @@ export const normalizeProviderId = (provider: unknown): ProviderId =>
 export const defaultBaseUrl = (apiFormat: ApiFormat): string =>
   serviceOrigin(apiFormat === "gemini" ? "gemini" : "openai");
 
+/**
+ * An address as people type it, made whole. Without its scheme the page would take it for a path of its own server,
+ * and send the key there.
+ */
+export function completeBaseUrl(typed: string): string {
+  const address = typed.trim();
+  if (!address || address.startsWith("/") || address.includes("://")) return address;
+  return `${/^(localhost|127\.|\[::1\])/i.test(address) ? "http" : "https"}://${address}`;
+}
+
 export const isRecord = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 

@@ -52,7 +52,8 @@ test("a provider is added with its address and key, and its models are chosen fr
   // The key can be pasted at once.
   await expect.element(page.getByLabelText("API Key")).toHaveFocus();
   await userEvent.keyboard("settings-1");
-  await page.getByLabelText("API endpoint").fill(user.url);
+  // As many type it: the key must not go to the page's own server.
+  await page.getByLabelText("API endpoint").fill(user.url.replace("http://", " "));
   await button("Select models").click();
   await button("Fetch model list").click();
   await expect.element(page.getByText("Fetched 4 models")).toBeVisible();
@@ -68,6 +69,7 @@ test("a provider is added with its address and key, and its models are chosen fr
   await button("Save").click();
   expect(config().channels[1]).toMatchObject({
     name: "Provider 2",
+    baseUrl: user.url,
     apiKey: "settings-1",
     models: [
       { name: "gpt-5.5", capability: "text" },

@@ -9,7 +9,7 @@ import { Input } from "../../../app/ui/input.tsx";
 import { OptionSelect } from "../../../app/ui/select.tsx";
 import { SettingsSection } from "../../../app/ui/settings-section.tsx";
 import { mergeCatalogModels } from "../../../canvas/models/merge-catalog-models.ts";
-import { defaultBaseUrl } from "../../../generation/config/channels.ts";
+import { completeBaseUrl, defaultBaseUrl } from "../../../generation/config/channels.ts";
 import { inferModelCapability } from "../../../generation/config/model-capability.ts";
 import { isAutodlChannel, resolveProviderId } from "../../../generation/config/model-routes.ts";
 import type { CatalogEntry } from "../../../generation/sources/model-catalog.ts";
@@ -108,7 +108,11 @@ function ChannelForm({
     void queries.cancelQueries({ queryKey }).then(() => queries.invalidateQueries({ queryKey }));
   };
   const save = () => {
-    onSave({ ...draft, name: draft.name.trim() || t("config.channels.unnamed"), baseUrl: draft.baseUrl.trim() });
+    onSave({
+      ...draft,
+      name: draft.name.trim() || t("config.channels.unnamed"),
+      baseUrl: completeBaseUrl(draft.baseUrl),
+    });
     onClose();
   };
 
@@ -161,6 +165,7 @@ function ChannelForm({
                 placeholder="https://api.example.com"
                 value={draft.baseUrl}
                 onChange={(event) => change({ baseUrl: event.target.value })}
+                onBlur={(event) => change({ baseUrl: completeBaseUrl(event.target.value) })}
               />
             </Field>
             <Field label="API Key" hint={isAutodl && t("autodl.tokenHint")} className="sm:col-span-2">
