@@ -19,6 +19,19 @@ export const projectBridge = (): ProjectBridge | undefined => window.lumavane?.p
 export const recordedWorkspace = (projectId: string): string | undefined =>
   useProjectStore.getState().projects.find((project) => project.id === projectId)?.workspacePath;
 
+/**
+ * Folders of projects that were deleted since the start. The files in them stay, and copied nodes that are pasted
+ * elsewhere still need them.
+ */
+const leftFolders = new Map<string, string>();
+useProjectStore.subscribe(({ projects }, before) => {
+  if (projects.length >= before.projects.length) return;
+  const kept = new Set(projects.map(({ id }) => id));
+  for (const { id, workspacePath } of before.projects) {
+    if (workspacePath && !kept.has(id)) leftFolders.set(id, workspacePath);
+  }
+});
+
 /** Lasts for the page's life: an address must never outlive the content that it was made from. */
 function followChanges(): void {
   const bridge = projectBridge();
@@ -56,7 +69,7 @@ export function cacheProjectFile(record: ProjectAssetRecord, bytes: Uint8Array):
 }
 
 async function readFile(ref: ProjectFileAssetRef): Promise<AssetReadResult<ProjectAssetRecord> | null> {
-  const workspacePath = recordedWorkspace(ref.projectId);
+  const workspacePath = recordedWorkspace(ref.projectId) ?? leftFolders.get(ref.projectId);
   if (!workspacePath) return null;
   const reply = await projectBridge()
     ?.read({ workspacePath, ref })

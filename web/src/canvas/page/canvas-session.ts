@@ -4,6 +4,7 @@ import { useProjectStore } from "../store/project-store.ts";
 import { showFarPictures } from "../surface/far-pictures.ts";
 import { type CanvasContent, contentOf } from "./canvas-document.ts";
 import { createCanvasHost } from "./canvas-host.ts";
+import { withOwnMedia } from "./interaction/copy-media.ts";
 import { keepCanvas } from "./keep-canvas.ts";
 import { type OpenCanvas, openCanvas } from "./open-canvas.ts";
 import { type MediaRenewal, renewMedia } from "./renew-media.ts";
@@ -28,7 +29,7 @@ export function openSession(projectId: string, canvasId: string): CanvasSession 
   if (found?.project.id !== projectId) return null;
   const revive = (content: CanvasContent): CanvasContent => ({
     ...content,
-    nodes: closeLostRuns(content.nodes, canvas.aborts.isRunning),
+    nodes: withOwnMedia(canvas.document, closeLostRuns(content.nodes, canvas.aborts.isRunning)),
   });
   const canvas = openCanvas({
     projectId,

@@ -1,25 +1,55 @@
 import { translate } from "../../../app/i18n/runtime.ts";
 import { notify } from "../../../app/ui/notify.tsx";
-import type { CanvasNode, NodeMetadata } from "../../../types/canvas.ts";
-import type { AssetRef } from "../../../types/media.ts";
+import type { CanvasNode } from "../../../types/canvas.ts";
+import type { AssetRef, ProjectFileAssetRef } from "../../../types/media.ts";
 import { getCanvasAssetBlob, storeCanvasMedia } from "../../media/project-assets.ts";
+import type { CanvasDocument } from "../canvas-document.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 import { assetTarget } from "./asset-target.ts";
 
-type Copies = ReadonlyMap<string, { assetRef?: AssetRef; storageKey?: string; content: string }>;
+interface Copy {
+  assetRef?: AssetRef;
+  storageKey?: string;
+  content: string;
+}
 interface Holder {
   assetRef?: AssetRef;
   content?: string;
-  storageKey?: string;
+}
+/** A whole board of pictures, read together, would fill the memory. */
+const FILES_AT_ONCE = 4;
+/** What each open canvas has copied for itself, by the asset that it was made from. */
+const copiesOf = new WeakMap<CanvasDocument, Map<string, Copy>>();
+
+/** Finds the files of other projects wherever a node holds them: its stack, its 3D model, the sounds of its shots. */
+function collectForeign(value: unknown, projectId: string, found: Map<string, ProjectFileAssetRef>): void {
+  if (typeof value !== "object" || value === null) return;
+  const { assetRef } = value as Holder;
+  if (assetRef?.backend === "project-file" && assetRef.projectId !== projectId) found.set(assetRef.assetId, assetRef);
+  for (const field of Object.values(value)) collectForeign(field, projectId, found);
 }
 
-const foreignRef = ({ assetRef }: Holder, projectId: string) =>
-  assetRef?.backend === "project-file" && assetRef.projectId !== projectId ? assetRef : null;
+/** The same value as long as nothing in it has a copy. */
+function withCopies<T>(value: T, copies: ReadonlyMap<string, Copy>): T {
+  if (typeof value !== "object" || value === null) return value;
+  const { assetRef, content } = value as Holder;
+  const copy = assetRef?.backend === "project-file" ? copies.get(assetRef.assetId) : undefined;
+  const changed: [string, unknown][] = copy
+    ? Object.entries(copy).filter(([field]) => field !== "content" || content !== undefined)
+    : [];
+  for (const [field, held] of Object.entries(value)) {
+    const next = withCopies(held, copies);
+    if (next !== held && !(copy && field in copy)) changed.push([field, next]);
+  }
+  if (changed.length === 0) return value;
+  return Object.assign(Array.isArray(value) ? [...value] : { ...value }, Object.fromEntries(changed)) as T;
+}
 
-const withCopy = <T extends Holder>(holder: T, copies: Copies): T => {
-  const copy = holder.assetRef?.backend === "project-file" ? copies.get(holder.assetRef.assetId) : undefined;
-  return copy ? { ...holder, ...copy } : holder;
-};
+/** Nodes that undo and redo bring back may still point at the files that were copied meanwhile. */
+export function withOwnMedia(document: CanvasDocument, nodes: readonly CanvasNode[]): readonly CanvasNode[] {
+  const copies = copiesOf.get(document);
+  return copies ? withCopies(nodes, copies) : nodes;
+}
 
 /**
  * Nodes pasted from another project still point at its files, which go when that project goes: stores copies here
@@ -27,32 +57,27 @@ const withCopy = <T extends Holder>(holder: T, copies: Copies): T => {
  */
 export async function adoptForeignMedia(canvas: OpenCanvas, pasted: readonly CanvasNode[]): Promise<void> {
   const { document, projectId } = canvas;
-  const holders = pasted.flatMap(({ metadata }) => [metadata, ...(metadata.images ?? [])]);
-  const refs = new Map<string, AssetRef>();
-  for (const holder of holders) {
-    const ref = foreignRef(holder, projectId);
-    if (ref) refs.set(ref.assetId, ref);
-  }
+  const refs = new Map<string, ProjectFileAssetRef>();
+  collectForeign(pasted, projectId, refs);
   if (refs.size === 0) return;
-  const copies = new Map<string, { assetRef?: AssetRef; storageKey?: string; content: string }>();
-  const results = await Promise.allSettled(
-    [...refs].map(async ([assetId, ref]) => {
-      const blob = await getCanvasAssetBlob(ref);
-      if (!blob) throw new Error(`missing media ${assetId}`);
-      const stored = await storeCanvasMedia(
-        blob,
-        assetTarget(canvas, { type: "canvas-import" }, { mimeType: blob.type }),
-      );
-      copies.set(assetId, { assetRef: stored.assetRef, storageKey: stored.storageKey, content: stored.url });
-    }),
-  );
-  const ids = new Set(pasted.map((node) => node.id));
-  const adopt = (metadata: NodeMetadata): NodeMetadata => ({
-    ...withCopy(metadata, copies),
-    ...(metadata.images && { images: metadata.images.map((item) => withCopy(item, copies)) }),
-  });
-  document.settle(({ nodes }) => ({
-    nodes: nodes.map((node) => (ids.has(node.id) ? { ...node, metadata: adopt(node.metadata) } : node)),
-  }));
-  if (results.some(({ status }) => status === "rejected")) notify("error", translate("canvas.projectPage.pasteFailed"));
+  const copies = copiesOf.get(document) ?? new Map<string, Copy>();
+  copiesOf.set(document, copies);
+  const waiting = refs.entries();
+  let isComplete = true;
+  const work = async () => {
+    for (const [assetId, ref] of waiting) {
+      try {
+        const blob = await getCanvasAssetBlob(ref);
+        if (!blob) throw new Error(`missing media ${assetId}`);
+        const target = assetTarget(canvas, { type: "canvas-import" }, { mimeType: blob.type });
+        const { assetRef, storageKey, url } = await storeCanvasMedia(blob, target);
+        copies.set(assetId, { assetRef, storageKey, content: url });
+      } catch {
+        isComplete = false;
+      }
+    }
+  };
+  await Promise.all(Array.from({ length: FILES_AT_ONCE }, work));
+  document.settle(({ nodes }) => ({ nodes: withOwnMedia(document, nodes) }));
+  if (!isComplete) notify("error", translate("canvas.projectPage.pasteFailed"));
 }
