@@ -51,7 +51,11 @@ test("deleted models stay deleted, and what pointed to them is cleared", () => {
 
 test("foreign values in a record don't reach the program", () => {
   const config = normalizeAiConfig({
-    channels: [null, { id: 5, models: ["a", " a ", { name: "b", capability: "film", note: 1 }, 7] }],
+    channels: [
+      null,
+      { id: 5, models: ["a", " a ", { name: "b", capability: "film", note: 1 }, 7] },
+      { id: "default", apiKey: "k" },
+    ],
     managedModels: [],
     systemPrompt: { text: "x" },
     audioVoice: "",
@@ -59,7 +63,7 @@ test("foreign values in a record don't reach the program", () => {
     credentialMode: "lumavane",
     credentialModes: { image: "lumavane" },
   });
-  expect(config.channels[0]?.id).toBe("default");
+  expect(config.channels.map(({ id }) => id)).toEqual(["default", "default-2"]);
   expect(config.channels[0]?.models).toEqual([
     { name: "a", capability: "text" },
     { name: "b", capability: "text", note: 1 },

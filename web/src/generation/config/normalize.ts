@@ -58,8 +58,12 @@ function channelModels(channel: Record<string, unknown>, id: string, config: Mer
 
 function normalizeChannels(config: Merged): Channel[] {
   const stored = Array.isArray(config.channels) ? (config.channels as unknown[]).filter(isRecord) : [];
+  const taken = new Set<string>();
   const channels = stored.map((channel, index) => {
-    const id = text(channel.id).trim() || (index === 0 ? "default" : `channel-${index + 1}`);
+    let id = text(channel.id).trim() || (index === 0 ? "default" : `channel-${index + 1}`);
+    // Two of one id would be edited and deleted together, and a key lost with them.
+    while (taken.has(id)) id = `${id}-${index + 1}`;
+    taken.add(id);
     const defaultName =
       index === 0
         ? translate("config.channels.defaultName")

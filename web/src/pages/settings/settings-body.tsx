@@ -52,20 +52,24 @@ export default function SettingsBody() {
   return (
     <div className="flex size-full flex-col">
       <SourcesNotice />
-      <div className="flex min-h-0 flex-1 max-sm:flex-col">
+      {/* In a narrow window all of it scrolls together: beside the navigation there'd be no height left. */}
+      <div className="flex min-h-0 flex-1 max-sm:flex-col max-sm:overflow-y-auto">
         <SettingsNavigation
           items={OFFERED.map(({ tab, icon }) => ({ key: tab.key, icon, label: tabLabel(tab) }))}
           current={current}
           onChange={setCurrent}
         />
-        <section className="flex min-h-0 min-w-0 flex-1 flex-col">
-          <header className="flex min-h-[57px] shrink-0 items-center justify-between border-border border-b pr-4 pl-6">
+        <section className="flex min-h-0 min-w-0 flex-1 flex-col max-sm:flex-none">
+          <header className="flex min-h-[57px] shrink-0 items-center justify-between border-border border-b pr-4 pl-6 max-sm:sticky max-sm:top-0 max-sm:z-10 max-sm:bg-popover">
             <h2 className="font-semibold text-[15px]">{panel ? tabLabel(panel.tab) : t("config.title")}</h2>
             <DialogClose asChild>
               <IconButton icon={X} label={t("common.close")} className="text-muted-foreground" />
             </DialogClose>
           </header>
-          <div key={current} className="min-h-0 flex-1 overflow-y-auto px-6 py-5">
+          <div
+            key={current}
+            className="min-h-0 flex-1 overflow-y-auto px-6 py-5 max-sm:flex-none max-sm:overflow-visible max-sm:px-4"
+          >
             {panel?.render(setCurrent)}
           </div>
         </section>
