@@ -5,7 +5,7 @@ import { useTranslation } from "../i18n/runtime.ts";
 import { Button, buttonClass } from "./button.tsx";
 import { cn } from "./cn.ts";
 import { DIALOG_FRAME, DIALOG_OVERLAY } from "./dialog.tsx";
-import { useFocusReturn } from "./focus-return.ts";
+import { FocusMemory, useFocusReturn } from "./focus-return.tsx";
 import { Z_LAYERS } from "./layers.ts";
 
 export interface Question {
@@ -42,7 +42,7 @@ function settle({ id, answer }: AskedQuestion, confirmed: boolean) {
 export function Questions() {
   const { t } = useTranslation();
   const question = useQuestions((state) => state.asked[0]);
-  const focusReturn = useFocusReturn();
+  const { openedFrom, giveFocusBack } = useFocusReturn();
   if (!question) return null;
   return (
     <AlertDialog.Root key={question.id} open onOpenChange={(open) => !open && settle(question, false)}>
@@ -53,9 +53,10 @@ export function Questions() {
           data-canvas-no-zoom
           className={cn(DIALOG_FRAME, "gap-2 p-5 sm:max-w-[420px]")}
           style={{ zIndex: Z_LAYERS.dialog }}
-          {...focusReturn}
+          onCloseAutoFocus={giveFocusBack}
           {...(!question.description && { "aria-describedby": undefined })}
         >
+          <FocusMemory openedFrom={openedFrom} />
           <AlertDialog.Title className="break-words font-semibold text-[15px] leading-6">
             {question.title}
           </AlertDialog.Title>

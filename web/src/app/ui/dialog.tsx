@@ -4,7 +4,7 @@ import type { ComponentProps } from "react";
 import { useTranslation } from "../i18n/runtime.ts";
 import { buttonClass } from "./button.tsx";
 import { cn } from "./cn.ts";
-import { useFocusReturn } from "./focus-return.ts";
+import { FocusMemory, useFocusReturn } from "./focus-return.tsx";
 import { Z_LAYERS } from "./layers.ts";
 
 /** Parts that float above a dialog without belonging to it. */
@@ -24,12 +24,11 @@ export function DialogContent({
   showCloseButton = true,
   style,
   children,
-  onOpenAutoFocus,
   onCloseAutoFocus,
   ...props
 }: ComponentProps<typeof Primitive.Content> & { showCloseButton?: boolean }) {
   const { t } = useTranslation();
-  const focusReturn = useFocusReturn({ onOpenAutoFocus, onCloseAutoFocus });
+  const { openedFrom, giveFocusBack } = useFocusReturn(onCloseAutoFocus);
   return (
     <Primitive.Portal>
       <Primitive.Overlay className={DIALOG_OVERLAY} style={{ zIndex: Z_LAYERS.dialog }} />
@@ -41,9 +40,10 @@ export function DialogContent({
         onInteractOutside={(event) => {
           if (event.target instanceof Element && event.target.closest(FLOATING)) event.preventDefault();
         }}
-        {...focusReturn}
+        onCloseAutoFocus={giveFocusBack}
         {...props}
       >
+        <FocusMemory openedFrom={openedFrom} />
         {children}
         {showCloseButton && (
           <Primitive.Close

@@ -117,6 +117,7 @@ function MenuWithDialog() {
       <Dialog open={open} onOpenChange={setOpen}>
         <DialogContent aria-describedby={undefined}>
           <DialogTitle>Rename</DialogTitle>
+          <input autoFocus />
           <button type="button" onClick={() => void confirm({ title: "Sure?", confirmText: "Yes" })}>
             ask
           </button>

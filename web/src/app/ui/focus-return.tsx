@@ -1,0 +1,35 @@
+import { type RefObject, useRef, useState } from "react";
+
+/** What has the focus; for an entry of a menu, which is about to go, the button that opened the menu. */
+function focusedNow(): Element | null {
+  const { activeElement } = document;
+  const opener = activeElement?.closest("[role=menu]")?.getAttribute("aria-labelledby");
+  return opener ? document.getElementById(opener) : activeElement;
+}
+
+/** Stands in the content of a dialog: it is drawn before a field in there can take the focus. */
+export function FocusMemory({ openedFrom }: { openedFrom: RefObject<Element | null> }) {
+  useState(() => {
+    openedFrom.current = focusedNow();
+  });
+  return null;
+}
+
+/**
+ * Gives the focus back to where it was before a dialog opened. The primitive knows only a trigger of its own, and
+ * most dialogs have none: whoever works with the keys would start again at the top of the page.
+ */
+export function useFocusReturn(onCloseAutoFocus?: (event: Event) => void) {
+  const openedFrom = useRef<Element | null>(null);
+  const giveFocusBack = (event: Event) => {
+    onCloseAutoFocus?.(event);
+    const from = openedFrom.current;
+    const { activeElement, body } = document;
+    // What was chosen in the dialog may have moved the focus on: there it stays.
+    const isLost = !activeElement || activeElement === body || activeElement.matches("[role=dialog]");
+    if (event.defaultPrevented || !isLost || !(from instanceof HTMLElement && from.isConnected)) return;
+    event.preventDefault();
+    from.focus({ preventScroll: true });
+  };
+  return { openedFrom, giveFocusBack };
+}
