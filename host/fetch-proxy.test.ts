@@ -83,6 +83,23 @@ test("bytes come from the media storage only, by a plain request that isn't led 
   expect(await ask({ ...download, url: download.url.replace("127.0.0.1", "localhost") })).toEqual(failed);
 });
 
+test("a request that is ended before it arrives never goes out", async () => {
+  const { ask, page, other, requests } = setUp();
+  let sent = false;
+  void arrival("/slow-early").then(() => {
+    sent = true;
+  });
+  await page.invoke("fetch:abort", "a");
+  expect(await ask({ url: `${origin}/slow-early`, method: "POST" })).toHaveProperty("error");
+  expect(sent).toBe(false);
+  expect(await ask({ url: `${origin}/none` }), "the word counts once").toMatchObject({ status: 404 });
+
+  await page.invoke("fetch:abort", "a");
+  expect(await ask({ url: `${origin}/none` }, other), "and for its own page").toMatchObject({ status: 404 });
+  requests.abortOwner(page.id);
+  expect(await ask({ url: `${origin}/none` }), "until that is loaded anew").toMatchObject({ status: 404 });
+});
+
 test("a request belongs to its page: only that page can end it, and it ends with the page", async () => {
   const { ask, page, other, requests, remove } = setUp();
   const url = `${origin}/slow-1`;

@@ -101,6 +101,8 @@ function startTimeLimit(timeoutMs: number | undefined) {
 /** Requests in flight belong to the page that asked: nobody else can abort them, and they end with it. */
 export function createFetchRequestRegistry(options: FetchProxyOptions) {
   const owners = new Map<number, Map<string, AbortController>>();
+  /** A request with a large body arrives after the word that ends it. */
+  const endedEarly = new Map<number, Set<string>>();
   const abortAll = (requests: Map<string, AbortController>) => {
     for (const controller of requests.values()) controller.abort();
   };
@@ -108,6 +110,7 @@ export function createFetchRequestRegistry(options: FetchProxyOptions) {
     async fetch(ownerId: number, request: FetchProxyRequest): Promise<FetchProxyReply> {
       const requests = owners.get(ownerId) ?? new Map<string, AbortController>();
       if (requests.has(request.id)) throw new Error("duplicate_fetch_request");
+      if (endedEarly.get(ownerId)?.delete(request.id)) throw new Error("The request was ended before it began");
       const controller = new AbortController();
       owners.set(ownerId, requests.set(request.id, controller));
       try {
@@ -118,8 +121,13 @@ export function createFetchRequestRegistry(options: FetchProxyOptions) {
         if (requests.size === 0 && owners.get(ownerId) === requests) owners.delete(ownerId);
       }
     },
-    abort: (ownerId: number, id: string) => owners.get(ownerId)?.get(id)?.abort(),
+    abort(ownerId: number, id: string) {
+      const request = owners.get(ownerId)?.get(id);
+      if (request) request.abort();
+      else endedEarly.set(ownerId, (endedEarly.get(ownerId) ?? new Set()).add(id));
+    },
     abortOwner(ownerId: number) {
+      endedEarly.delete(ownerId);
       const requests = owners.get(ownerId);
       owners.delete(ownerId);
       if (requests) abortAll(requests);

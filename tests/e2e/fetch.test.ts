@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { createServer } from "node:http";
+import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { FetchProxyRequest } from "../../web/src/lib/desktop/network.ts";
@@ -54,6 +54,22 @@ test("a whole film goes out and comes in unchanged", async () => {
     { base: origin, length: FILM_BYTES },
   );
   expect(seen).toEqual({ answer: "the same film", same: true });
+});
+
+test("a request that is ended while its film is on the way never goes out", async () => {
+  const page = await program.page();
+  const wentOut = (response: ServerResponse) => response.end("It went out");
+  server.on("slow", wentOut);
+  const reply = await page.evaluate(
+    async ({ url, length }) => {
+      const answer = window.lumavane?.agent.fetch({ id: "ended", url, method: "POST", body: new Uint8Array(length) });
+      await window.lumavane?.agent.abortFetch("ended");
+      return answer;
+    },
+    { url: `${origin}/slow`, length: FILM_BYTES },
+  );
+  server.off("slow", wentOut);
+  expect(reply).toMatchObject({ id: "ended", error: expect.any(String) });
 });
 
 test("a request ends with the page that asked", async () => {
