@@ -4,7 +4,7 @@ import { listFalProfiles } from "../../lib/models/fal/profiles.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { GenerationMode, NodeMetadata } from "../../types/canvas.ts";
 import { createCanvasNode } from "../model/node-factory.ts";
-import { resolveNodeSettingsConfig } from "./node-config.ts";
+import { resolveNodeGenerationConfig, resolveNodeSettingsConfig } from "./node-config.ts";
 
 const settingsOf = (metadata: NodeMetadata, mode: GenerationMode, config: Partial<AiConfig> = {}) =>
   resolveNodeSettingsConfig(
@@ -27,6 +27,15 @@ test.each<[string, NodeMetadata, GenerationMode, Partial<AiConfig>, Partial<AiCo
   ["a model of another kind gives way", { model: "default::gpt-5.5" }, "image", {}, { model: "default::gpt-image-2" }],
 ])("%s", (_, metadata, mode, config, expected) => {
   expect(settingsOf(metadata, mode, config)).toMatchObject(expected);
+});
+
+test.each([
+  [{}, "1:1", "1280x720"],
+  [{}, "9:16", "720x1280"],
+  [{ size: "1:1" }, "9:16", "1:1"],
+])("a film with %j takes its shape, where pictures are %s, as its panel shows it: %s", (metadata, size, expected) => {
+  const node = createCanvasNode("video", { x: 0, y: 0 }, metadata);
+  expect(resolveNodeGenerationConfig({ ...DEFAULT_AI_CONFIG, size }, node, "video").size).toBe(expected);
 });
 
 test("a fal model runs with its own defaults, not with the user's general settings", () => {

@@ -1,8 +1,9 @@
 import { DEFAULT_AI_CONFIG } from "../../generation/config/defaults.ts";
 import { resolveCapabilityModel } from "../../generation/config/model-config.ts";
+import { videoSizeFromRatio } from "../../generation/protocols/video-settings.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
-import { falCommonConfigFromMetadata } from "./fal-config.ts";
+import { falCommonConfigFromMetadata, getFalProfileForConfig } from "./fal-config.ts";
 import { workflowConfigFromMetadata } from "./workflow-settings.ts";
 
 const MOST = 15;
@@ -56,8 +57,13 @@ export function resolveNodeSettingsConfig(
 }
 
 /** What a node generates with. Its panels show its settings, this is what goes out. */
-export const resolveNodeGenerationConfig = (
+export function resolveNodeGenerationConfig(
   config: AiConfig,
   node: CanvasNode | undefined,
   mode: GenerationMode,
-): AiConfig => resolveNodeSettingsConfig(config, node, mode);
+): AiConfig {
+  const resolved = resolveNodeSettingsConfig(config, node, mode);
+  if (mode !== "video" || node?.metadata.size || getFalProfileForConfig(resolved)) return resolved;
+  // The general size is made for pictures: a film gets the shape that its panel shows for it.
+  return { ...resolved, size: videoSizeFromRatio(resolved.size) ?? "auto" };
+}

@@ -1,4 +1,5 @@
 import { translate } from "../../app/i18n/runtime.ts";
+import { parsePixelSize } from "../protocols/image-sizes.ts";
 import { geminiApiBase, geminiHeaders, geminiModelUrl } from "../protocols/service-urls.ts";
 import { RequestError } from "../shared/errors.ts";
 import { list, record, textOf } from "../shared/json.ts";
@@ -12,8 +13,15 @@ function firstFrame(image: string | undefined): Record<string, unknown> {
   return mimeType ? { image: { bytesBase64Encoded: image?.slice(head.length), mimeType } } : {};
 }
 
+/** Films are chosen by their size here, and by one of two ratios there. */
+function ratioOf(size: string): string {
+  const pixels = parsePixelSize(size);
+  if (!pixels) return size;
+  return pixels.height > pixels.width ? "9:16" : "16:9";
+}
+
 function requestBody(context: AdapterContext): Record<string, unknown> {
-  const aspectRatio = textParam(context, "ratio", context.config.size).trim();
+  const aspectRatio = ratioOf(textParam(context, "ratio", context.config.size).trim());
   // The service refuses a word in place of a ratio, and chooses one itself when there is none.
   const parameters = aspectRatio && aspectRatio !== "auto" ? { aspectRatio } : {};
   return { instances: [{ prompt: context.prompt, ...firstFrame(context.images[0]) }], parameters };

@@ -85,7 +85,7 @@ test.each([
 
 test("Gemini's film is fetched with the key, and an operation is a plain path", async () => {
   const one = taskUser("task gemini", "veo-3.1", { apiFormat: "gemini" });
-  const { taskId } = await one.submit({ images: [FRAME], params: { ratio: "9:16" } });
+  const { taskId } = await one.submit({ images: [FRAME], params: { ratio: "720x1280" } });
   await one.submit({ images: ["https://pictures.invalid/1"], params: { ratio: "auto" } });
   const image = { bytesBase64Encoded: btoa("a picture"), mimeType: "image/png" };
   expect(await one.sent()).toEqual([
