@@ -46,6 +46,8 @@ async function show(nodes: CanvasNode[], connections: Connection[] = []) {
   await expect.poll(() => document.querySelectorAll("[data-node-id]").length).toBe(nodes.length);
 }
 const OwnControl = () => <input data-canvas-no-zoom aria-label="own" />;
+// biome-ignore lint/a11y/useMediaCaption: it plays nothing.
+const Player = () => <video controls data-canvas-media aria-label="player" className="node-face" />;
 const state = () => canvas.document.getState();
 const frame = (id: string) => page.elementLocator(document.querySelector(`[data-node-id="${id}"]`) as HTMLElement);
 const metadata = (id: string) => canvas.document.node(id)?.metadata;
@@ -150,6 +152,19 @@ test("the canvas has its keys back after a click on one of its bars", async () =
   await userEvent.keyboard("{Control>}z{/Control}");
   expect(metadata("t")?.fontSize).toBeUndefined();
   stop();
+});
+
+test("a film that was clicked can be deleted with the keyboard", async () => {
+  const size = { width: 1, height: 1 };
+  registerNodeTypes([{ type: "test:film", title: "Film", defaultSize: size, Content: Player }], "test");
+  await show([node("film", "test:film", 300)]);
+  const stop = listenToKeys(canvas);
+  await page.getByLabelText("player").click({ position: { x: 40, y: 40 } });
+  await expect.element(page.getByLabelText("player")).toHaveFocus();
+  await userEvent.keyboard("{Delete}");
+  expect(canvas.document.node("film")).toBeUndefined();
+  stop();
+  unregisterNodeTypes("test");
 });
 
 test("a double click on the canvas makes a film node there, with the keyboard too", async () => {

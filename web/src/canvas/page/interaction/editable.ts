@@ -1,6 +1,9 @@
 const KEEPS_KEYS =
-  "input,textarea,select,[contenteditable]:not([contenteditable=false]),[data-canvas-no-zoom],[data-canvas-media],[data-canvas-shortcuts-ignore],[role=dialog],[role=alertdialog],[role=menu],[role=listbox]";
+  "input,textarea,select,[contenteditable]:not([contenteditable=false]),[data-canvas-no-zoom],[data-canvas-shortcuts-ignore],[role=dialog],[role=alertdialog],[role=menu],[role=listbox]";
 
-/** Whether keys and pastes belong to the element that has the focus, not to the canvas. */
+/**
+ * Whether keys and pastes belong to the element that has the focus, not to the canvas. A player isn't among them: it
+ * takes the focus with every press on its node, and has no use for the keys that delete, copy or undo.
+ */
 export const isEditableTarget = (target: EventTarget | null): boolean =>
   target instanceof Element && target.closest(KEEPS_KEYS) !== null;
