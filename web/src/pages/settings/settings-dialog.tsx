@@ -11,8 +11,13 @@ export function SettingsDialog() {
   const { t } = useTranslation();
   const open = useAiConfigStore((state) => state.isConfigOpen);
   const setOpen = useAiConfigStore((state) => state.setConfigDialogOpen);
+  const change = (next: boolean) => {
+    // Fields put right what was typed when they are left; one that vanishes with the dialog isn't.
+    if (!next && document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    setOpen(next);
+  };
   return (
-    <Dialog open={open} onOpenChange={setOpen}>
+    <Dialog open={open} onOpenChange={change}>
       <DialogContent
         showCloseButton={false}
         className="block h-[min(640px,80vh)] w-[min(980px,calc(100vw-2rem))] overflow-hidden p-0 sm:max-w-none"

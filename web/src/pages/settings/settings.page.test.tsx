@@ -105,6 +105,7 @@ test("a service without a list of models takes nothing away", async () => {
   await openSettings();
   await button("Edit").click();
   await button("Select models").click();
+  await page.getByPlaceholder("Search models").fill("first");
   await page.getByPlaceholder("Enter a model name").fill("my-model");
   await userEvent.keyboard("{Enter}");
   await button("Fetch model list").click();
@@ -170,4 +171,7 @@ test("preferences are kept at once, in the form that is stored", async () => {
   }
   await page.getByRole("radio", { name: "Left" }).click();
   expect(config().chatPanelSide).toBe("left");
+  await count.fill("");
+  await userEvent.keyboard("{Escape}");
+  expect(config().canvasImageCount).toBe("3");
 });

@@ -134,6 +134,8 @@ export function useModelSelection(channel: Channel, existing: readonly string[])
     }
     if (isFal) setDetail(name);
     if (isAvailable(name)) tick([name], true);
+    // A search that hides the new name would look as if nothing had happened.
+    if (!hasCatalog && !name.toLowerCase().includes(search.trim().toLowerCase())) setSearch("");
     setTab("new");
   }
 
