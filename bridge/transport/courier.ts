@@ -1,7 +1,7 @@
 import type { Frame } from "./messages.ts";
 
 /** After so many frames the host hears how far the page is, and forgets what it kept for a broken connection. */
-const FRAMES_PER_RECEIPT = 100;
+const FRAMES_PER_RECEIPT = 10;
 const RETRY_MS = 200;
 
 /**
