@@ -222,3 +222,12 @@ test("a large board mounts what is near, draws nothing again while it moves, and
   expect(mounted()).toBeGreaterThan(900);
   expect(document.querySelectorAll(".canvas-frames > [data-node-id]").length).toBeLessThanOrEqual(1);
 });
+
+test("a dense board shows its nodes again as soon as those in view are few enough", async () => {
+  const nodes = Array.from({ length: 900 }, (_, i) => node(`n${i}`, (i % 30) * 340, Math.floor(i / 30) * 240));
+  const { canvas } = await show(nodes, [], { x: 0, y: 0, k: 0.05 });
+  const whole = () => document.querySelectorAll("[data-handle]").length;
+  expect(whole()).toBe(0);
+  canvas.camera.set({ x: -600, y: -600, k: 0.3 });
+  await expect.poll(whole).toBeGreaterThan(100);
+});

@@ -137,21 +137,16 @@ export function createFrameLayer(document: CanvasDocument, camera: Camera): Fram
   const look = () => {
     if (next) cancelAnimationFrame(next);
     next = 0;
-    let area = camera.visible(VIEW_MARGIN);
-    if (far) {
-      area = wholeTiles(area);
-      // Still the same tiles, and nothing else has changed.
-      if (!stale && camera.get().k < FAR_ZOOM && contains(lookedAt, area)) return;
-    }
-    near = find(area);
+    const view = camera.visible(VIEW_MARGIN);
+    const tiles = wholeTiles(view);
+    // Still the same tiles, and nothing else has changed.
+    if (far && !stale && camera.get().k < FAR_ZOOM && contains(lookedAt, tiles)) return;
     const slack = far ? 0.9 : 1;
-    const wasFar = far;
-    far = camera.get().k < FAR_ZOOM / slack || near.size > MAX_FRAMES * slack;
-    if (far && !wasFar) {
-      area = wholeTiles(area);
-      near = find(area);
-    }
-    lookedAt = area;
+    // Counted in the view itself: its tiles hold several times as much, and would keep the simple faces for ever.
+    const inView = camera.get().k < FAR_ZOOM / slack ? null : find(view);
+    far = !inView || inView.size > MAX_FRAMES * slack;
+    near = inView && !far ? inView : find(tiles);
+    lookedAt = far ? tiles : view;
     stale = false;
     const wanted = wholeFrames();
     const current = new Set(frames);
