@@ -13,15 +13,16 @@ afterEach(() => {
   useProjectStore.setState({ projects: [] });
 });
 
-async function open() {
+async function open(k = 1) {
   await vi.waitFor(() => expect(useProjectStore.getState().hydrationStatus).toBe("success"));
   const surface = new OffscreenCanvas(8, 8);
   surface.getContext("2d")?.fillRect(0, 0, 4, 4);
   const { storageKey = "" } = await uploadImage(await surface.convertToBlob());
   const { createProject, updateCanvas, findCanvas } = useProjectStore.getState();
   const { projectId, canvasId } = createProject("p");
-  const picture = createCanvasNode("image", { x: 0, y: 0 }, { content: "blob:of-an-earlier-page", storageKey });
-  updateCanvas(projectId, canvasId, { nodes: [picture] });
+  const metadata = { content: "blob:of-an-earlier-page", storageKey, naturalWidth: 8, naturalHeight: 8 };
+  const picture = createCanvasNode("image", { x: 0, y: 0 }, metadata);
+  updateCanvas(projectId, canvasId, { nodes: [picture], viewport: { x: 300, y: 300, k } });
   const before = findCanvas(canvasId);
   const opened = openSession(projectId, canvasId);
   if (!opened) throw new Error("the canvas did not open");
@@ -37,6 +38,17 @@ test("opening renews the addresses of media and leaves the record as it was", as
   expect(found()).toEqual(before);
   expect(canvas.history.canUndo()).toBe(false);
   expect(openSession(projectId, "unknown")).toBeNull();
+});
+
+test("a board that opens from afar shows its pictures, and those that come to it", async () => {
+  const { canvas, picture } = await open(0.1);
+  const end = canvas.frames.mount(document.body);
+  const shown = (id: string) => canvas.frames.element(id)?.style.background;
+  await expect.poll(() => shown(picture.id)).toContain("blob:");
+  const copy = { ...picture, id: "copy", metadata: canvas.document.node(picture.id)?.metadata ?? {} };
+  canvas.document.edit(({ nodes }) => ({ nodes: [...nodes, copy] }));
+  await expect.poll(() => shown("copy")).toContain("blob:");
+  end();
 });
 
 test("a deleted picture stays as long as undo can bring it back", async () => {

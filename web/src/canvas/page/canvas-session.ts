@@ -42,7 +42,7 @@ export function openSession(projectId: string, canvasId: string): CanvasSession 
   canvas.document.settle(({ nodes }) => ({ nodes: markInterruptedGenerations(nodes, canvas.aborts.isRunning) }));
   const media = renewMedia(canvas);
   const release = registerStorageReferences(`open-canvas:${canvasId}`, canvas.history.snapshots);
-  const hidePictures = showFarPictures(canvas.document, canvas.camera, canvas.frames, media.isRead);
+  const hidePictures = showFarPictures(canvas.document, canvas.camera, canvas.frames, media);
   const unwatch = watchWorkspace(projectId, useProjectStore);
   let isOpen = true;
   const session: CanvasSession = {

@@ -1,5 +1,6 @@
 import { finishedCopy, smallCopy } from "../nodes/image-copies.ts";
 import type { CanvasDocument } from "../page/canvas-document.ts";
+import type { MediaRenewal } from "../page/renew-media.ts";
 import type { Camera } from "./camera.ts";
 import type { FrameLayer } from "./frame-layer.ts";
 
@@ -9,49 +10,78 @@ const MOST_PICTURES = 300;
 const EDGE = 256;
 const REST = 200;
 
+/** With no more pictures than this in view, those that nobody has read yet are read too, a few at a time. */
+const FEW_PICTURES = 100;
+const READS_AT_ONCE = 8;
+
 /**
- * Gives the simple faces of pictures a small copy, whenever the camera rests. Only media that this session has read
- * already take part: looking at a whole board must not read all its files.
+ * Gives the simple faces of pictures a small copy, whenever the camera rests. On a large board only media that this
+ * session has read or brought in take part: looking at it as a whole must not read all its files.
  */
 export function showFarPictures(
   document: CanvasDocument,
   camera: Camera,
   frames: FrameLayer,
-  isRead: (nodeId: string) => boolean,
+  media: Pick<MediaRenewal, "isRead" | "ready">,
 ): () => void {
   let timer = 0;
-  const paint = ({ style }: HTMLElement, copy: string) => {
-    style.background = `center / cover url("${copy}")`;
+  let stopped = false;
+  /** Pictures that came while the canvas is open: their addresses work, though no whole frame has shown them yet. */
+  const fresh = new Set<string>();
+  /** The address of the picture that a face shows. */
+  const painted = new WeakMap<HTMLElement, string>();
+  const paint = (element: HTMLElement, url: string, copy: string) => {
+    painted.set(element, url);
+    element.style.background = `center / cover url("${copy}")`;
   };
   const look = () => {
-    const pictures = [...frames.simple()].filter(([id]) => {
+    const inView = [...frames.simple()].filter(([id]) => {
       const node = document.node(id);
-      return node?.type === "image" && node.metadata.content && isRead(id);
+      return node?.type === "image" && node.metadata.content;
     });
+    const pictures = inView.filter(([id]) => media.isRead(id) || fresh.has(id));
+    if (inView.length <= FEW_PICTURES && pictures.length < inView.length) {
+      const unread = inView.flatMap(([id]) => (media.isRead(id) || fresh.has(id) ? [] : [id]));
+      media.ready(unread.slice(0, READS_AT_ONCE)).then(lookLater, () => undefined);
+    }
     if (pictures.length > MOST_PICTURES) {
-      for (const [, element] of pictures) element.style.background = "";
+      for (const [, element] of pictures) {
+        element.style.background = "";
+        painted.delete(element);
+      }
       return;
     }
     for (const [id, element] of pictures) {
       const { content: url = "", naturalWidth: width, naturalHeight: height } = document.node(id)?.metadata ?? {};
-      if (element.style.background || !width || !height) continue;
+      if (painted.get(element) === url || !width || !height) continue;
       const known = finishedCopy(url, EDGE);
-      if (known) paint(element, known);
+      if (known) paint(element, url, known);
       else
         smallCopy(url, { width, height }, EDGE).then(
-          (copy) => paint(element, copy),
-          () => undefined,
+          (copy) => paint(element, url, copy),
+          () => fresh.delete(id),
         );
     }
   };
   const lookLater = () => {
     clearTimeout(timer);
-    timer = Number(setTimeout(look, REST));
+    if (!stopped) timer = Number(setTimeout(look, REST));
   };
-  const stop = camera.subscribe(lookLater);
+  const stop = [
+    camera.subscribe(lookLater),
+    frames.subscribe(lookLater),
+    document.onContent(({ nodes }) => {
+      for (const { id } of nodes.added) fresh.add(id);
+      for (const { before, after } of nodes.changed) {
+        if (before.metadata.content !== after.metadata.content) fresh.add(after.id);
+      }
+      if (nodes.added.length > 0 || nodes.changed.length > 0) lookLater();
+    }),
+  ];
   lookLater();
   return () => {
+    stopped = true;
     clearTimeout(timer);
-    stop();
+    for (const end of stop) end();
   };
 }
