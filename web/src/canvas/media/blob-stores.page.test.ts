@@ -118,6 +118,7 @@ test("clean-up spares what is leased, referred to or just stored", async () => {
   markImagesPlaced([leased, node, log, aside, unused]);
   await pageStore("image_generation_logs").set("l", { deep: [{ storageKey: log?.storageKey }] });
   await appState.set("other:unreadable", `{"storageKey":"${aside?.storageKey}"`);
+  await pageStore<unknown>("app_state").set("other:record", { models: [] });
   const kept = [leased, node, log, aside, fresh].map((stored) => stored?.storageKey).sort();
   await cleanupUnusedImages({ nodes: [{ metadata: node }] });
   expect((await images.keys()).sort()).toEqual(kept);
@@ -126,7 +127,11 @@ test("clean-up spares what is leased, referred to or just stored", async () => {
   releaseRemoteImageLease(leased);
   await discardRemoteImage(leased);
   expect(await getImageBlob(leased.storageKey as string)).not.toBeNull();
-  await Promise.all([pageStore("image_generation_logs").remove("l"), appState.remove("other:unreadable")]);
+  await Promise.all([
+    pageStore("image_generation_logs").remove("l"),
+    appState.remove("other:unreadable"),
+    appState.remove("other:record"),
+  ]);
 });
 
 test("what was stored again is not taken away for the one before", async () => {

@@ -69,7 +69,10 @@ const LIVE_TEXTS: readonly string[] = [CANVAS_STORE_KEY, LIBRARY_STORE_KEY];
 async function collectStoredTextKeys(keys: Set<string>): Promise<Set<string>> {
   for (const name of await appState.keys()) {
     if (LIVE_TEXTS.includes(name)) continue;
-    for (const [key] of ((await appState.get(name)) ?? "").matchAll(STORAGE_KEY)) keys.add(key);
+    // What services publish is kept there as a record.
+    const kept: unknown = await appState.get(name);
+    if (typeof kept !== "string") collectMediaStorageKeys(kept, keys);
+    else for (const [key] of kept.matchAll(STORAGE_KEY)) keys.add(key);
   }
   return keys;
 }
