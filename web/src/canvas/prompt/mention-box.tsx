@@ -57,7 +57,7 @@ export function MentionBox({
   useEffect(() => () => clearTimeout(closing.current), []);
   useEffect(() => {
     // A menu that was opened meanwhile would close when it loses the focus.
-    if (autoFocus && !document.activeElement?.closest("[role=menu]")) editable.current?.focus();
+    if (autoFocus && !document.activeElement?.closest("[role=menu][data-state=open]")) editable.current?.focus();
   }, [autoFocus]);
 
   const matches = useMemo(() => (query === null ? [] : matchCandidates(groups, query)), [groups, query]);

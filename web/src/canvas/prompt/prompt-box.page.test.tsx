@@ -4,6 +4,12 @@ import { userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
 import "../../app/styles.css";
 import { setUiLanguage } from "../../app/i18n/runtime.ts";
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+} from "../../app/ui/dropdown-menu.tsx";
 import type { AssetCandidate } from "../../generation/library/use-library-references.ts";
 import type { ReferenceInput } from "../generation/reference-input.ts";
 import type { ComposerReference } from "../graph/references.ts";
@@ -122,3 +128,29 @@ test("a composed prompt names its inputs by their nodes and shows the unknown on
 });
 
 const image = (id: string) => ({ id, name: id, type: "image/png", dataUrl: PIXEL });
+
+/** The canvas draws a new node with the next frame, while the menu is still fading. */
+function PromptFromMenu() {
+  const [shown, setShown] = useState(false);
+  return (
+    <>
+      <DropdownMenu modal={false}>
+        <DropdownMenuTrigger>add</DropdownMenuTrigger>
+        <DropdownMenuContent>
+          <DropdownMenuItem onSelect={() => requestAnimationFrame(() => setShown(true))}>image</DropdownMenuItem>
+        </DropdownMenuContent>
+      </DropdownMenu>
+      {shown && (
+        <PromptBox value="" onChange={onChange} references={[]} assetCandidates={[]} placeholder="new" autoFocus />
+      )}
+    </>
+  );
+}
+
+test("the prompt of a node that was chosen in a menu can be written at once", async () => {
+  const screen = await render(<PromptFromMenu />);
+  await screen.getByText("add").click();
+  await screen.getByText("image").click();
+  await expect.poll(() => document.querySelector("[role=menu]")).toBeNull();
+  await expect.element(screen.getByRole("textbox", { name: "new" })).toHaveFocus();
+});
