@@ -10,7 +10,7 @@ import { CanvasContext } from "../canvas-context.ts";
 import { createCanvasDocument } from "../canvas-document.ts";
 import { importFilesAt } from "../interaction/import-files.ts";
 import { type OpenCanvas, openCanvas } from "../open-canvas.ts";
-import { addConnectedNode, RESULT_GAP } from "./add-node.ts";
+import { addConnectedNode, addNode, RESULT_GAP } from "./add-node.ts";
 import { captureFrameNode } from "./capture-frame.ts";
 import { importFilesIntoNode } from "./import-into-node.ts";
 import { reversePrompt, textToImage } from "./prompt-nodes.ts";
@@ -40,6 +40,14 @@ beforeAll(() => {
   registerBuiltinNodeTypes();
 });
 afterEach(() => canvas.dispose());
+
+test("nodes that are added one after the other don't hide each other", () => {
+  open([]);
+  for (let count = 0; count < 3; count += 1) addNode(canvas, "audio", { x: 500, y: 300 });
+  const [first, ...others] = state().nodes;
+  expect((first?.position.x ?? 0) + (first?.width ?? 0) / 2).toBe(500);
+  expect(new Set(others.map(({ position }) => position.x - (first?.position.x ?? 0)))).toEqual(new Set([24, 48]));
+});
 
 test("a node pulled out of another one stands where the line ends, or beside its origin instead of on it", () => {
   open([node("Photo", "image")]);

@@ -40,8 +40,19 @@ function opensPanel(type: string): boolean {
   );
 }
 
+/** How far a node steps aside that would hide another one of its size completely. */
+const STEP_ASIDE = 24;
+
+function besideCovered(node: CanvasNode, nodes: readonly CanvasNode[]): CanvasNode {
+  const isCovered = ({ position, width, height }: CanvasNode) =>
+    position.x === node.position.x && position.y === node.position.y && width === node.width && height === node.height;
+  if (!nodes.some(isCovered)) return node;
+  const { x, y } = node.position;
+  return besideCovered({ ...node, position: { x: x + STEP_ASIDE, y: y + STEP_ASIDE } }, nodes);
+}
+
 export function addNode({ document, camera }: OpenCanvas, type: string, at: Point = camera.centre()): CanvasNode {
-  const node = newNode(type, at);
+  const node = besideCovered(newNode(type, at), document.getState().nodes);
   document.edit(({ nodes }) => ({ nodes: [...nodes, node] }));
   document.set({ freshNodeId: node.id });
   selectOnly(document, [node.id], opensPanel(type) ? node.id : null);
