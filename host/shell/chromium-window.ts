@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import type { Browser, BrowserWindow } from "./browser.ts";
 import type { DeliveringRegistry } from "./channel-registry.ts";
 import type { DevtoolsSession } from "./devtools.ts";
@@ -23,7 +24,7 @@ export interface WindowContext {
   look: LookMemory;
   /** What a window waits for may be a question that lies behind it. */
   showQuestions(): void;
-  scripts(address: string): { source: string; worldName?: string }[];
+  scripts(addresses: { address: string; witness: string }): { source: string; worldName?: string }[];
 }
 
 /** A page that hangs never closes, and would keep the program from ending; a busy one may still be writing. */
@@ -48,6 +49,8 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
   let closeAgreed = false;
   /** Answers nothing until it is loaded again. */
   let crashed = false;
+  /** Has not answered for long; it may come back while the user is asked about running tasks. */
+  let hanging = false;
 
   const navigation = createNavigation({
     ...events,
@@ -71,6 +74,7 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
   };
   const link = createPageLink(page, context.channels);
   const admission = server.admit(context.pageOrigin, link.connect);
+  const witness = server.witness(() => withWindow(closeIfHanging));
 
   async function prepare(handle: BrowserWindow) {
     const { session, targetId, closed } = handle;
@@ -90,7 +94,7 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
       askForLook(session).catch(() => {});
     });
     const questions = answerLeaveQuestions(session, isTop, () => closeAgreed || mayClose(), context.showQuestions);
-    const scripts = context.scripts(admission.address);
+    const scripts = context.scripts({ address: admission.address, witness: witness.address });
     await Promise.all([
       session.send("Page.enable"),
       session.send("Inspector.enable"),
@@ -104,6 +108,19 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
     if (!isCancelled((cancel) => events.close.emit(cancel))) return true;
     lifecycle.closeRefused();
     return false;
+  }
+
+  /** The user wants to close the window. A page that can't answer that has no answer to anything else. */
+  async function closeIfHanging({ session, questions }: Awaited<typeof opened>): Promise<void> {
+    if (questions.isLeaving() || crashed) return;
+    const answer = session.send("Runtime.evaluate", { expression: "0" }).then(() => {
+      hanging = false;
+      return true;
+    });
+    const answered = await Promise.race([answer, pause(HANGING_AFTER, false, { ref: false })]);
+    if (answered || destroyed) return;
+    hanging = true;
+    window.close();
   }
 
   /** Counts as a gesture of the user. */
@@ -120,6 +137,7 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
     if (destroyed) return;
     destroyed = true;
     admission.revoke();
+    witness.revoke();
     link.disconnect();
     events.destroyed.emit();
     events.closed.emit();
@@ -152,6 +170,7 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
     close() {
       if (destroyed || !mayClose()) return;
       closeAgreed = true;
+      if (hanging) return end();
       withWindow(async ({ session, questions }) => {
         await questions.settled();
         // The page runs again: what it began to write when it was asked gets its turn.

@@ -85,7 +85,8 @@ export async function createChromiumShell(): Promise<Shell> {
       ownOrigin,
       pageOrigin,
       runtimeConfig: runtimeConfigScript(runtimeConfig),
-      scripts: (address) => wrapPageScripts({ bridge, relay, courier }, { origin: pageOrigin, address, environment }),
+      scripts: (addresses) =>
+        wrapPageScripts({ bridge, relay, courier }, { origin: pageOrigin, ...addresses, environment }),
     };
   }
 

@@ -18,7 +18,7 @@ export function contentPolicy(html: string, ownOrigins: readonly string[]): stri
     "media-src": `${own} https: blob: data:`,
     "font-src": `${own} data:`,
     "connect-src": `${own} https: http: wss: ws: blob: data:`,
-    "frame-src": "blob:",
+    "frame-src": `${own} blob:`,
     "object-src": "'none'",
     "base-uri": "'none'",
     "form-action": "'none'",

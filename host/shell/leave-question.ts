@@ -29,6 +29,8 @@ export function answerLeaveQuestions(
     if (!accept) void answered.then(onStay);
   });
   return {
+    /** The page goes to another document, or loads its own again. */
+    isLeaving: () => leaving,
     /** Settles when the browser has taken the last answer; before that it ignores a close. */
     settled: () => answered,
   };

@@ -13,7 +13,12 @@ export interface PageScripts {
  */
 export function wrapPageScripts(
   scripts: PageScripts,
-  { origin, address, environment }: { origin: string; address: string; environment: BridgeEnvironment },
+  {
+    origin,
+    address,
+    witness,
+    environment,
+  }: { origin: string; address: string; witness: string; environment: BridgeEnvironment },
 ) {
   const wrap = (values: Record<string, unknown>, source: string) => {
     const constants = Object.entries(values).map(([name, value]) => `const ${name} = ${JSON.stringify(value)};`);
@@ -27,8 +32,17 @@ ${source}
     { source: wrap({ BRIDGE_ENVIRONMENT: environment }, `${scripts.bridge}\n${ASK_BEFORE_LEAVING}`) },
     // In a world of its own: the page's code can't read the address with the window's secret.
     { source: wrap({ HOST_ADDRESS: address, COURIER: scripts.courier }, scripts.relay), worldName: "lumavane" },
+    { source: wrap({ WITNESS_ADDRESS: witness }, ADD_WITNESS), worldName: "lumavane" },
   ];
 }
+
+/** Once the page stands: it must not wait for this frame. */
+const ADD_WITNESS = `addEventListener("load", () => {
+  const frame = document.createElement("iframe");
+  frame.hidden = true;
+  frame.src = WITNESS_ADDRESS;
+  document.documentElement.append(frame);
+});`;
 
 /** Makes the browser ask before the page goes: the host answers, the user never sees that question. */
 const ASK_BEFORE_LEAVING = `addEventListener("beforeunload", (event) => event.preventDefault());`;

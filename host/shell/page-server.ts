@@ -7,6 +7,7 @@ import type { AddressInfo } from "node:net";
 import { extname, join, sep } from "node:path";
 import { type WebSocket, WebSocketServer } from "ws";
 import { contentPolicy } from "./content-policy.ts";
+import { createLeaveWitnesses } from "./leave-witness.ts";
 import { createParcels, type Parcels } from "./parcels.ts";
 
 /** The host's own server: the files of the page, and one connection for the channels of each page. */
@@ -15,6 +16,8 @@ export interface PageServer {
   locate(pathAndQuery: string): string;
   /** A new address for the connection of one window, answered for pages of this origin only. */
   admit(origin: string, connect: Connect): { address: string; revoke(): void };
+  /** The address of a frame that tells when its window is asked to go. */
+  witness(onLeave: () => void): { address: string; revoke(): void };
 }
 
 type Connect = (socket: WebSocket, parcels: Parcels) => void;
@@ -48,7 +51,9 @@ const MAX_MESSAGE_BYTES = 2 ** 31 - 1;
 export async function startPageServer(options: PageServerOptions): Promise<PageServer> {
   const secret = randomBytes(24).toString("base64url");
   const admitted = new Map<string, { origin: string; connect: Connect; parcels: Parcels }>();
+  const witnesses = createLeaveWitnesses();
   const server = createServer((request, response) => {
+    if (witnesses.answer(request, response)) return;
     const path = request.url ?? "";
     if (path.startsWith(`/${secret}/`)) void answer(path.slice(secret.length + 1), response);
     else answerParcel(path, request, response).catch(() => response.destroy());
@@ -106,6 +111,10 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
       const path = `/${randomBytes(24).toString("base64url")}`;
       admitted.set(path, { origin, connect, parcels: createParcels() });
       return { address: `ws://127.0.0.1:${port}${path}`, revoke: () => void admitted.delete(path) };
+    },
+    witness(onLeave) {
+      const { path, remove } = witnesses.add(onLeave);
+      return { address: `http://127.0.0.1:${port}${path}`, revoke: remove };
     },
   };
 }

@@ -92,6 +92,19 @@ test("a killed program starts again at once", async () => {
   expect(await page.evaluate(() => localStorage.getItem("test:small"))).toBe("kept");
 });
 
+test("a page whose script hangs is ended when the user closes its window", async () => {
+  const page = await program.page();
+  await expect.poll(() => page.frames().at(1)?.url()).toMatch(/^http/);
+  page
+    .evaluate(() => {
+      for (;;);
+    })
+    .catch(() => {});
+  await closeWindow();
+  expect(await program.ended()).toBe(0);
+  await program.restart();
+});
+
 test("a page that has crashed doesn't keep the program from ending", async () => {
   const page = await program.page();
   const session = await page.context().newCDPSession(page);
