@@ -141,10 +141,9 @@ export function createFrameLayer(document: CanvasDocument, camera: Camera): Fram
     const tiles = wholeTiles(view);
     // Still the same tiles, and nothing else has changed.
     if (far && !stale && camera.get().k < FAR_ZOOM && contains(lookedAt, tiles)) return;
-    const slack = far ? 0.9 : 1;
     // Counted in the view itself: its tiles hold several times as much, and would keep the simple faces for ever.
-    const inView = camera.get().k < FAR_ZOOM / slack ? null : find(view);
-    far = !inView || inView.size > MAX_FRAMES * slack;
+    const inView = camera.get().k < FAR_ZOOM / (far ? 0.9 : 1) ? null : find(view);
+    far = !inView || inView.size > MAX_FRAMES * (far ? 0.75 : 1);
     near = inView && !far ? inView : find(tiles);
     lookedAt = far ? tiles : view;
     stale = false;
