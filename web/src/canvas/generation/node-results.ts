@@ -1,20 +1,13 @@
-import type { CanvasNode, ImageItem, NodeMetadata, NodeStatus, Size } from "../../types/canvas.ts";
+import type { CanvasNode, ImageItem, NodeMetadata, NodeStatus } from "../../types/canvas.ts";
 import type { StoredMedia } from "../../types/media.ts";
 import { buildAudioMetadata, buildImageMetadata, buildVideoMetadata } from "../model/node-metadata.ts";
-import { fitSizeInBox } from "../model/node-size.ts";
+import { fitSizeInBox, resizeAboutCentre } from "../model/node-size.ts";
 import { NODE_TYPE_DEFAULTS } from "../model/node-types.ts";
 import { closeItems } from "../page/unfinished-runs.ts";
 
 const FILM_BOX = 420;
 /** A new medium has a place of its own: nothing of the former one's may stay beside it. */
 const NO_PLACE: NodeMetadata = { storageKey: undefined, assetRef: undefined, errorDetails: undefined };
-
-const resizeAboutCentre = (node: CanvasNode, { width, height }: Size): CanvasNode => ({
-  ...node,
-  position: { x: node.position.x + (node.width - width) / 2, y: node.position.y + (node.height - height) / 2 },
-  width,
-  height,
-});
 
 export const waitingPicture = (id: string): ImageItem => ({
   id,

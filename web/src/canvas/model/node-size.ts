@@ -1,4 +1,4 @@
-import type { Size } from "../../types/canvas.ts";
+import type { CanvasNode, Size } from "../../types/canvas.ts";
 
 /** Shrinks a picture into the box, never enlarges it, and keeps its ratio. */
 export function fitSizeInBox(width: number, height: number, boxWidth = 640, boxHeight = 640): Size {
@@ -17,3 +17,10 @@ export function sizeFromAspectSpec(spec: string | undefined, boxWidth: number, b
     ? { width: boxWidth, height: boxWidth / ratio }
     : { width: boxHeight * ratio, height: boxHeight };
 }
+
+export const resizeAboutCentre = (node: CanvasNode, { width, height }: Size): CanvasNode => ({
+  ...node,
+  position: { x: node.position.x + (node.width - width) / 2, y: node.position.y + (node.height - height) / 2 },
+  width,
+  height,
+});

@@ -29,6 +29,17 @@ test("a node of several pictures is as far as the best of them, and so is its co
   expect(arrived?.metadata).toMatchObject({ content: "x", storageKey: "image:x", primaryImageId: "b" });
 });
 
+test("an empty node takes the shape of its first picture around its centre; the next one leaves it", () => {
+  const empty = { ...node("picture", "image", { images: ["a", "b"].map(item) }), width: 340, height: 240 };
+  const square = (nodes: CanvasNode[], id: string, width: number) => {
+    const value = { ...picture(id), width, height: 1024 };
+    return applyTaskDelivery(nodes, { task: taskOf("pending", id), output: { capability: "image", value } });
+  };
+  const first = square([empty], "a", 1024);
+  expect(first).toMatchObject([{ position: { x: 50, y: 0 }, width: 240, height: 240 }]);
+  expect(square(first, "b", 2048)).toMatchObject([{ position: { x: 50, y: 0 }, width: 240, height: 240 }]);
+});
+
 test("what has arrived stays, whatever is said of its task later, and comes only once", () => {
   const nodes = deliver(waiting(), taskOf("pending", "a"), "x");
   expect(applyTaskStateToNodes(nodes, taskOf("interrupted", "a"))).toBe(nodes);

@@ -1,4 +1,5 @@
 import { buildAudioMetadata, buildImageMetadata, buildVideoMetadata } from "../../canvas/model/node-metadata.ts";
+import { fitSizeInBox, resizeAboutCentre } from "../../canvas/model/node-size.ts";
 import type { CanvasNode, ImageItem, NodeMetadata } from "../../types/canvas.ts";
 import type { AssetRef, StoredMedia } from "../../types/media.ts";
 import { isActiveRemoteStatus, type NodeRemoteTaskSummary, type RemoteMediaTask } from "../../types/remote-task.ts";
@@ -162,7 +163,10 @@ function withImage(node: CanvasNode, task: TaskState, output: StoredMedia): Canv
   // The node itself shows its primary picture.
   const isPrimary = !primaryImageId || primaryImageId === id;
   const own = isPrimary && { ...NO_PLACE, ...buildImageMetadata(output), primaryImageId: id };
-  return withMetadata(node, { images: items, ...own });
+  const shown = withMetadata(node, { images: items, ...own });
+  // An empty node takes the shape of its first picture.
+  if (node.metadata.content || node.metadata.freeResize || !output.width || !output.height) return shown;
+  return resizeAboutCentre(shown, fitSizeInBox(output.width, output.height, node.width, node.height));
 }
 
 /** A new medium has its own address: nothing of the former one's may stay beside it. */
