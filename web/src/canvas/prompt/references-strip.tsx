@@ -6,7 +6,8 @@ import { FOCUS_RING } from "../../app/ui/focus.ts";
 import { Tooltip } from "../../app/ui/tooltip.tsx";
 import { directReferenceNodes, groupReferenceMembers } from "../graph/references.ts";
 import { useCanvas, useCanvasState } from "../page/canvas-context.ts";
-import type { CanvasDocument, CanvasState } from "../page/canvas-document.ts";
+import type { CanvasState } from "../page/canvas-document.ts";
+import { disconnectReference } from "../page/interaction/connection-drag.ts";
 import { startReferenceSelection } from "../page/interaction/reference-selection.ts";
 import { ReferenceThumb } from "./reference-thumb.tsx";
 
@@ -17,11 +18,6 @@ const sourcesAndNodes = ({ nodes, connections }: CanvasState, nodeId: string): s
       ? groupReferenceMembers(source.id, nodes).flatMap((member) => [source.id, member.id])
       : [source.id, source.id],
   );
-
-const disconnect = (document: CanvasDocument, sourceId: string, nodeId: string) =>
-  document.edit(({ connections }) => ({
-    connections: connections.filter((line) => line.fromNodeId !== sourceId || line.toNodeId !== nodeId),
-  }));
 
 export interface ReferencesStripProps {
   nodeId: string;
@@ -44,7 +40,7 @@ export function ReferencesStrip({ nodeId, onSelect }: ReferencesStripProps) {
             <ReferenceThumb
               key={`${source} ${id}`}
               nodeId={id}
-              onDisconnect={() => disconnect(document, source, nodeId)}
+              onDisconnect={() => disconnectReference(document, source, nodeId)}
             />
           ) : null;
         })}

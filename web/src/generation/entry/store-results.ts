@@ -1,10 +1,9 @@
 import { translate } from "../../app/i18n/runtime.ts";
 import { uploadImage } from "../../canvas/media/image-store.ts";
-import { uploadMedia, uploadRemoteMedia } from "../../canvas/media/media-store.ts";
+import { uploadMedia } from "../../canvas/media/media-store.ts";
 import { type CanvasAssetTarget, storeCanvasImage, storeCanvasMedia } from "../../canvas/media/project-assets.ts";
 import { downloadDirectly } from "../../canvas/media/remote-download.ts";
 import type { StoredMedia } from "../../types/media.ts";
-import type { RemoteTaskRunContext } from "../../types/remote-task.ts";
 import { audioMimeType } from "../config/audio-options.ts";
 import type { VideoResult } from "../scripts/script-answers.ts";
 import { RequestError } from "../shared/errors.ts";
@@ -65,10 +64,6 @@ export async function storeGeneratedVideo(video: VideoResult, target?: CanvasAss
   }
 }
 
-/** Keeps the film of a long task until a canvas claims it. */
-export const storeRemoteVideo = async (video: VideoResult, context: RemoteTaskRunContext): Promise<StoredMedia> =>
-  uploadRemoteMedia(sourceOf(video), "video", context);
-
 const typed = (audio: Blob, format: string) =>
   audio.type.startsWith("audio/") ? audio : new Blob([audio], { type: audioMimeType(format) });
 
@@ -80,7 +75,3 @@ export function storeGeneratedAudio(audio: Blob, format = "mp3", target?: Canvas
     () => uploadMedia(sound, "audio"),
   );
 }
-
-/** Keeps the sound of a long task until a canvas claims it. */
-export const storeTaskAudio = (audio: Blob, format: string, context: RemoteTaskRunContext): Promise<StoredMedia> =>
-  uploadRemoteMedia(typed(audio, format), "audio", context);

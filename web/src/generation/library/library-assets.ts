@@ -7,6 +7,7 @@ import {
 } from "../../canvas/media/library-files.ts";
 import { getMediaBlob, loadVideoMeta } from "../../canvas/media/media-store.ts";
 import { getCanvasAssetBlob } from "../../canvas/media/project-assets.ts";
+import { extForMimeType } from "../../lib/assets/names.ts";
 import type { AssetReply, LibraryAssetRecord, LibraryAssetWriteInput } from "../../lib/assets/records.ts";
 import type { AssetRef } from "../../types/media.ts";
 import type { AssetLibraryEntry } from "./asset-entry.ts";
@@ -19,19 +20,6 @@ export {
   readLibraryAssetUrl,
   subscribeLibraryAssets,
 } from "../../canvas/media/library-files.ts";
-
-const EXTENSIONS: Readonly<Record<string, string>> = {
-  "image/png": "png",
-  "image/jpeg": "jpg",
-  "image/webp": "webp",
-  "image/gif": "gif",
-  "image/avif": "avif",
-  "video/mp4": "mp4",
-  "video/webm": "webm",
-  "video/quicktime": "mov",
-  "text/markdown": "md",
-  "text/plain": "txt",
-};
 
 const UNSIZED = { width: 0, height: 0 };
 /** Each file is read whole; a large library must not be in memory twice. */
@@ -79,13 +67,12 @@ export type SaveToLibraryOptions = Pick<
 export async function saveToLibraryAsset(blob: Blob, options: SaveToLibraryOptions): Promise<AssetLibraryEntry> {
   const bridge = library();
   const mimeType = blob.type || "application/octet-stream";
-  const extension = EXTENSIONS[mimeType.split(";")[0] ?? ""] ?? "bin";
   const bytes = new Uint8Array(await blob.arrayBuffer());
   const given = Object.fromEntries(Object.entries(options).filter(([, value]) => value !== undefined));
   const { record } = await unwrap(
     bridge.write({
       ...(given as SaveToLibraryOptions),
-      name: `${options.title || "asset"}.${extension}`,
+      name: `${options.title || "asset"}.${extForMimeType(mimeType)}`,
       mimeType,
       bytes,
     }),
