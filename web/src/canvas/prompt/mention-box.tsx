@@ -71,7 +71,7 @@ export function MentionBox({
   const onKeyDown = (event: KeyboardEvent): boolean => {
     if (active) {
       const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-      if (step) setActiveIndex((rows.indexOf(active) + step + rows.length) % rows.length);
+      if (step) setActiveIndex((index) => (Math.min(index, rows.length - 1) + step + rows.length) % rows.length);
       else if (event.key === "Enter") insert(active);
       else if (event.key === "Escape") setQuery(null);
       if (step || event.key === "Enter" || event.key === "Escape") return true;
@@ -99,8 +99,10 @@ export function MentionBox({
         keepsFocused={keepsFocused}
         onChange={onChange}
         onCaret={(before) => {
-          setQuery(TYPED_MENTION.exec(before ?? "")?.[1] ?? null);
-          setActiveIndex(0);
+          const typed = TYPED_MENTION.exec(before ?? "")?.[1] ?? null;
+          setQuery(typed);
+          // The caret is also told of when it has not moved: the chosen row stays.
+          if (typed !== query) setActiveIndex(0);
         }}
         onKeyDown={onKeyDown}
         onClick={click}
