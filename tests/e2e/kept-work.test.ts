@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "playwright";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import type { CanvasPatch } from "../../web/src/canvas/store/project-store.ts";
+import type { CanvasPatch } from "../../web/src/project/store/project-store.ts";
 import type { CanvasNode } from "../../web/src/types/canvas.ts";
 import { type KillableBrowser, startKillableBrowser } from "../support/killable-browser.ts";
 import { serveStorePage } from "../support/store-page.ts";

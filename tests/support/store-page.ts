@@ -3,7 +3,7 @@ import { fileURLToPath } from "node:url";
 import type { Page } from "playwright";
 import { createServer } from "vite";
 
-type ProjectStore = typeof import("../../web/src/canvas/store/project-store.ts").useProjectStore;
+type ProjectStore = typeof import("../../web/src/project/store/project-store.ts").useProjectStore;
 declare global {
   interface Window {
     appState: typeof import("../../web/src/lib/storage/page-database.ts").appState;
@@ -13,7 +13,7 @@ declare global {
 }
 
 const HTML = `<!doctype html><script type="module">
-  import { useProjectStore } from "/src/canvas/store/project-store.ts";
+  import { useProjectStore } from "/src/project/store/project-store.ts";
   import { appState } from "/src/lib/storage/page-database.ts";
   Object.assign(window, { appState, useProjectStore });
   Object.defineProperty(window, "projectStore", { get: useProjectStore.getState });

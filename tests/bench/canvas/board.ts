@@ -1,6 +1,6 @@
-import { uploadImage } from "../../../web/src/canvas/media/image-store.ts";
-import { currentCanvas } from "../../../web/src/canvas/page/canvas-session.ts";
-import { useProjectStore } from "../../../web/src/canvas/store/project-store.ts";
+import { currentCanvas } from "../../../web/src/canvas/open/canvas-session.ts";
+import { uploadImage } from "../../../web/src/project/media/image-store.ts";
+import { useProjectStore } from "../../../web/src/project/store/project-store.ts";
 import type { CanvasNode } from "../../../web/src/types/canvas.ts";
 import "../../../web/src/app/main.tsx";
 import { type BenchPage, CARD, makeCards, makePicture, PICTURES, TEXT } from "./scene.ts";
@@ -45,8 +45,8 @@ const canvas = () => {
 };
 /** Where a card is shown now, drags included. */
 const shown = (id: string): [number, number] => {
-  const { document, frames } = canvas();
-  const { x = 0, y = 0 } = document.node(id)?.position ?? {};
+  const { board, frames } = canvas();
+  const { x = 0, y = 0 } = board.node(id)?.position ?? {};
   const shift = frames.shifted();
   return shift?.ids.has(id) ? [x + shift.x, y + shift.y] : [x, y];
 };
@@ -54,10 +54,10 @@ const shown = (id: string): [number, number] => {
 const bench: BenchPage = {
   select(count) {
     const ids = makeCards(count).map(({ id }) => id);
-    canvas().document.set({ tool: "select", selectedNodeIds: new Set(ids) });
+    canvas().board.set({ tool: "select", selectedNodeIds: new Set(ids) });
   },
   grip() {
-    canvas().document.set({ tool: "select" });
+    canvas().board.set({ tool: "select" });
     const { x, y } = canvas().camera.toClient({ x: shown("n0")[0] + 60, y: shown("n0")[1] + 60 });
     return [x, y];
   },

@@ -2,7 +2,7 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { chromium } from "playwright";
-import { applyCanvasAgentOps } from "../../../web/src/canvas/ops/apply-canvas-ops.ts";
+import { applyCanvasAgentOps } from "../../../web/src/project/ops/apply-canvas-ops.ts";
 import type { CanvasNode, Project } from "../../../web/src/types/canvas.ts";
 import { CHROMIUM } from "../../support/chromium.ts";
 import { serveStorePage } from "../../support/store-page.ts";

@@ -1,12 +1,12 @@
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { RouterProvider } from "react-router/dom";
-import { registerBuiltinNodeTypes } from "../canvas/model/builtin-node-types.ts";
 import { isOurTurn, otherTabEnded } from "../lib/storage/writing-turn.ts";
+import { registerBuiltinNodeTypes } from "../project/model/builtin-node-types.ts";
+import { translate } from "../ui/i18n/runtime.ts";
 import { initAnalytics, reportPageView } from "./entry/analytics.ts";
 import { directImport } from "./entry/direct-import.tsx";
 import { RootProviders } from "./entry/root-providers.tsx";
-import { translate } from "./i18n/runtime.ts";
 import { MessagePage } from "./layout/message-page.tsx";
 import { createAppRouter } from "./routes.tsx";
 import "./styles.css";

@@ -1,15 +1,15 @@
 import { lazy, Suspense, useEffect, useState } from "react";
 import { createBrowserRouter, createHashRouter, Navigate, type RouteObject, useParams } from "react-router";
-import { findProjectById } from "../canvas/store/project-records.ts";
-import { useProjectStore } from "../canvas/store/project-store.ts";
 import { ProjectPage } from "../pages/projects/project-page.tsx";
 import { ProjectsPage } from "../pages/projects/projects-page.tsx";
-import { useTranslation } from "./i18n/runtime.ts";
+import { findProjectById } from "../project/store/project-records.ts";
+import { useProjectStore } from "../project/store/project-store.ts";
+import { useTranslation } from "../ui/i18n/runtime.ts";
+import { HAS_DESKTOP_BRIDGE } from "../ui/shared/bridge.ts";
+import { CanvasPagePlaceholder } from "../ui/shared/canvas-page-placeholder.tsx";
 import { AppLayout } from "./layout/app-layout.tsx";
 import { ErrorPage } from "./layout/error-page.tsx";
 import { NotFoundPage } from "./layout/not-found-page.tsx";
-import { HAS_DESKTOP_BRIDGE } from "./shared/bridge.ts";
-import { CanvasPagePlaceholder } from "./shared/canvas-page-placeholder.tsx";
 
 const CanvasPage = lazy(async () => ({ default: (await import("../canvas/page/canvas-page.tsx")).CanvasPage }));
 /** The gallery of controls; the condition keeps it out of the build. */

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { render } from "vitest-browser-react";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { normalizeChannel } from "../../generation/config/channels.ts";
-import { Questions } from "../ui/confirm.tsx";
+import { Questions } from "../../ui/controls/confirm.tsx";
 import { createDirectImport } from "./direct-import.tsx";
 
 const page = location.href;

@@ -1,8 +1,8 @@
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { completeBaseUrl, normalizeChannel } from "../../generation/config/channels.ts";
-import { translate } from "../i18n/runtime.ts";
-import { confirm } from "../ui/confirm.tsx";
-import { notify } from "../ui/notify.tsx";
+import { confirm } from "../../ui/controls/confirm.tsx";
+import { notify } from "../../ui/controls/notify.tsx";
+import { translate } from "../../ui/i18n/runtime.ts";
 
 interface DirectConnection {
   baseUrl: string;

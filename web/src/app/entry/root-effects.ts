@@ -1,6 +1,6 @@
 import { useEffect } from "react";
-import { useProjectStore } from "../../canvas/store/project-store.ts";
 import { useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
+import { useProjectStore } from "../../project/store/project-store.ts";
 import { directImport } from "./direct-import.tsx";
 import { showSaveNotices } from "./save-notices.ts";
 

@@ -1,11 +1,11 @@
 import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { type ReactNode, useEffect } from "react";
 import { RemoteTaskLifecycle } from "../../generation/tasks/remote-task-lifecycle.ts";
-import { useTranslation } from "../i18n/runtime.ts";
-import { applyTheme } from "../theme/apply-theme.ts";
-import { useThemeStore } from "../theme/theme-store.ts";
-import { Questions } from "../ui/confirm.tsx";
-import { Notices } from "../ui/notify.tsx";
+import { Questions } from "../../ui/controls/confirm.tsx";
+import { Notices } from "../../ui/controls/notify.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
+import { applyTheme } from "../../ui/theme/apply-theme.ts";
+import { useThemeStore } from "../../ui/theme/theme-store.ts";
 import { useRootEffects } from "./root-effects.ts";
 
 export const queryClient = new QueryClient({

@@ -2,9 +2,9 @@ import { expect, test } from "vitest";
 import { page } from "vitest/browser";
 import { render } from "vitest-browser-react";
 import { createStore } from "zustand/vanilla";
-import type { ProjectState } from "../../canvas/store/project-store.ts";
-import { translate } from "../i18n/runtime.ts";
-import { Notices } from "../ui/notify.tsx";
+import type { ProjectState } from "../../project/store/project-store.ts";
+import { Notices } from "../../ui/controls/notify.tsx";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { showSaveNotices } from "./save-notices.ts";
 
 test("a problem with saving is shown as long as it lasts", async () => {

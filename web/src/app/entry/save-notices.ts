@@ -1,6 +1,6 @@
-import type { ProjectState } from "../../canvas/store/project-store.ts";
-import { type MessageKey, translate } from "../i18n/runtime.ts";
-import { dismissNotice, notify } from "../ui/notify.tsx";
+import type { ProjectState } from "../../project/store/project-store.ts";
+import { dismissNotice, notify } from "../../ui/controls/notify.tsx";
+import { type MessageKey, translate } from "../../ui/i18n/runtime.ts";
 
 const NOTICE = "project-saving";
 /** What passes by itself within this time needs no words. */

@@ -1,37 +1,37 @@
 import { Bell, FolderOpen, PenLine, Settings, Trash2 } from "lucide-react";
 import { type ReactNode, useRef, useState } from "react";
-import { AnchoredPopover } from "../ui/anchored-popover.tsx";
-import { Button } from "../ui/button.tsx";
-import { Checkbox } from "../ui/checkbox.tsx";
-import { confirm } from "../ui/confirm.tsx";
-import { Dialog, DialogContent, DialogDescription, DialogTitle, DialogTrigger } from "../ui/dialog.tsx";
+import { AnchoredPopover } from "../../ui/controls/anchored-popover.tsx";
+import { Button } from "../../ui/controls/button.tsx";
+import { Checkbox } from "../../ui/controls/checkbox.tsx";
+import { confirm } from "../../ui/controls/confirm.tsx";
+import { Dialog, DialogContent, DialogDescription, DialogTitle, DialogTrigger } from "../../ui/controls/dialog.tsx";
 import {
   DropdownMenu,
   DropdownMenuContent,
   DropdownMenuItem,
   DropdownMenuSeparator,
   DropdownMenuTrigger,
-} from "../ui/dropdown-menu.tsx";
-import { EmptyState } from "../ui/empty-state.tsx";
-import { Field } from "../ui/field.tsx";
-import { IconButton } from "../ui/icon-button.tsx";
-import { InlineNotice } from "../ui/inline-notice.tsx";
-import { Input } from "../ui/input.tsx";
-import { type NoticeKind, notify } from "../ui/notify.tsx";
-import { NumberField } from "../ui/number-field.tsx";
-import { NumericChoiceGrid } from "../ui/numeric-choice-grid.tsx";
-import { OptionPill } from "../ui/option-pill.tsx";
-import { Progress } from "../ui/progress.tsx";
-import { RadioGroup, RadioGroupItem } from "../ui/radio-group.tsx";
-import { SegmentedChoice } from "../ui/segmented-choice.tsx";
-import { OptionSelect } from "../ui/select.tsx";
-import { SettingsRow, SettingsSection } from "../ui/settings-section.tsx";
-import { Slider } from "../ui/slider.tsx";
-import { Switch } from "../ui/switch.tsx";
-import { Tabs, TabsContent, TabsList, TabsTrigger } from "../ui/tabs.tsx";
-import { Tag } from "../ui/tag.tsx";
-import { Textarea } from "../ui/textarea.tsx";
-import { Tooltip } from "../ui/tooltip.tsx";
+} from "../../ui/controls/dropdown-menu.tsx";
+import { EmptyState } from "../../ui/controls/empty-state.tsx";
+import { Field } from "../../ui/controls/field.tsx";
+import { IconButton } from "../../ui/controls/icon-button.tsx";
+import { InlineNotice } from "../../ui/controls/inline-notice.tsx";
+import { Input } from "../../ui/controls/input.tsx";
+import { type NoticeKind, notify } from "../../ui/controls/notify.tsx";
+import { NumberField } from "../../ui/controls/number-field.tsx";
+import { NumericChoiceGrid } from "../../ui/controls/numeric-choice-grid.tsx";
+import { OptionPill } from "../../ui/controls/option-pill.tsx";
+import { Progress } from "../../ui/controls/progress.tsx";
+import { RadioGroup, RadioGroupItem } from "../../ui/controls/radio-group.tsx";
+import { SegmentedChoice } from "../../ui/controls/segmented-choice.tsx";
+import { OptionSelect } from "../../ui/controls/select.tsx";
+import { SettingsRow, SettingsSection } from "../../ui/controls/settings-section.tsx";
+import { Slider } from "../../ui/controls/slider.tsx";
+import { Switch } from "../../ui/controls/switch.tsx";
+import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../ui/controls/tabs.tsx";
+import { Tag } from "../../ui/controls/tag.tsx";
+import { Textarea } from "../../ui/controls/textarea.tsx";
+import { Tooltip } from "../../ui/controls/tooltip.tsx";
 
 const Block = ({ title, children }: { title: string; children: ReactNode }) => (
   <section className="flex flex-col gap-3 rounded-2xl border border-border bg-card p-5">

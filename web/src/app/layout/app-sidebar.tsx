@@ -1,13 +1,13 @@
 import { FolderOpen, PanelLeft, PanelLeftClose, Plus } from "lucide-react";
 import { Link, useLocation } from "react-router";
-import { useTranslation } from "../i18n/runtime.ts";
+import { cn } from "../../ui/controls/cn.ts";
+import { FOCUS_RING } from "../../ui/controls/focus.ts";
+import { IconButton } from "../../ui/controls/icon-button.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
+import { AppLogo } from "../../ui/shared/app-logo.tsx";
 import { SettingsMenu } from "../menus/settings-menu.tsx";
 import { UserMenu } from "../menus/user-menu.tsx";
 import { NewVersionPill } from "../release/new-version-pill.tsx";
-import { AppLogo } from "../shared/app-logo.tsx";
-import { cn } from "../ui/cn.ts";
-import { FOCUS_RING } from "../ui/focus.ts";
-import { IconButton } from "../ui/icon-button.tsx";
 import { useProjectTree } from "./project-tree.ts";
 import { ProjectTreeRow } from "./project-tree-row.tsx";
 import { SidebarLink } from "./sidebar-link.tsx";

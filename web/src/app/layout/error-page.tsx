@@ -1,6 +1,6 @@
 import { useRouteError } from "react-router";
-import { useTranslation } from "../i18n/runtime.ts";
-import { Button } from "../ui/button.tsx";
+import { Button } from "../../ui/controls/button.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { MessagePage } from "./message-page.tsx";
 
 /** Takes the place of a page that failed to load or to draw. */

@@ -1,6 +1,6 @@
 import { Link } from "react-router";
-import { useTranslation } from "../i18n/runtime.ts";
-import { buttonClass } from "../ui/button.tsx";
+import { buttonClass } from "../../ui/controls/button.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { MessagePage } from "./message-page.tsx";
 
 export function NotFoundPage() {

@@ -1,10 +1,10 @@
 import { ChevronRight, Plus } from "lucide-react";
 import { Link, useNavigate } from "react-router";
-import { useProjectStore } from "../../canvas/store/project-store.ts";
-import { useTranslation } from "../i18n/runtime.ts";
-import { ProjectIcon } from "../shared/project-icon.tsx";
-import { cn } from "../ui/cn.ts";
-import { IconButton } from "../ui/icon-button.tsx";
+import { useProjectStore } from "../../project/store/project-store.ts";
+import { cn } from "../../ui/controls/cn.ts";
+import { IconButton } from "../../ui/controls/icon-button.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
+import { ProjectIcon } from "../../ui/shared/project-icon.tsx";
 import type { TreeProject } from "./project-tree.ts";
 import { SIDEBAR_ROW } from "./sidebar-link.tsx";
 

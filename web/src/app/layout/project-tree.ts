@@ -1,6 +1,6 @@
 import { useRef } from "react";
-import { compareByUpdatedAt, HOME_PROJECT_ID } from "../../canvas/store/project-records.ts";
-import { useProjectStore } from "../../canvas/store/project-store.ts";
+import { compareByUpdatedAt, HOME_PROJECT_ID } from "../../project/store/project-records.ts";
+import { useProjectStore } from "../../project/store/project-store.ts";
 import type { Project } from "../../types/canvas.ts";
 
 export interface TreeCanvas {

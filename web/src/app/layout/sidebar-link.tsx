@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { Link } from "react-router";
-import { cn } from "../ui/cn.ts";
-import { FOCUS_RING } from "../ui/focus.ts";
+import { cn } from "../../ui/controls/cn.ts";
+import { FOCUS_RING } from "../../ui/controls/focus.ts";
 
 /** The look of every row of the sidebar. */
 export const SIDEBAR_ROW = cn(

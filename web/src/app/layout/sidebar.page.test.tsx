@@ -2,11 +2,11 @@ import { createMemoryRouter, RouterProvider } from "react-router";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
-import { HOME_PROJECT_ID } from "../../canvas/store/project-records.ts";
-import { useProjectStore } from "../../canvas/store/project-store.ts";
-import { setUiLanguage } from "../i18n/runtime.ts";
+import { HOME_PROJECT_ID } from "../../project/store/project-records.ts";
+import { useProjectStore } from "../../project/store/project-store.ts";
+import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import "../styles.css";
-import { Questions } from "../ui/confirm.tsx";
+import { Questions } from "../../ui/controls/confirm.tsx";
 import { AppSidebar } from "./app-sidebar.tsx";
 import { SIDEBAR_HOVER_OUT_MS } from "./use-sidebar-width.ts";
 

@@ -1,10 +1,9 @@
 import { Ellipsis, Frame, Trash2 } from "lucide-react";
 import { Link, useNavigate } from "react-router";
-import { HOME_PROJECT_ID } from "../../canvas/store/project-records.ts";
-import { useProjectStore } from "../../canvas/store/project-store.ts";
-import { useTranslation } from "../i18n/runtime.ts";
-import { cn } from "../ui/cn.ts";
-import { confirm } from "../ui/confirm.tsx";
+import { HOME_PROJECT_ID } from "../../project/store/project-records.ts";
+import { useProjectStore } from "../../project/store/project-store.ts";
+import { cn } from "../../ui/controls/cn.ts";
+import { confirm } from "../../ui/controls/confirm.tsx";
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -14,9 +13,10 @@ import {
   DropdownMenuSubContent,
   DropdownMenuSubTrigger,
   DropdownMenuTrigger,
-} from "../ui/dropdown-menu.tsx";
-import { IconButton } from "../ui/icon-button.tsx";
-import { notify } from "../ui/notify.tsx";
+} from "../../ui/controls/dropdown-menu.tsx";
+import { IconButton } from "../../ui/controls/icon-button.tsx";
+import { notify } from "../../ui/controls/notify.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
 import type { TreeCanvas, TreeProject } from "./project-tree.ts";
 import { canvasPath } from "./project-tree-row.tsx";
 import { SIDEBAR_ROW } from "./sidebar-link.tsx";

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import { useMediaQuery } from "../shared/use-media-query.ts";
+import { useMediaQuery } from "../../ui/shared/use-media-query.ts";
 
 export const SIDEBAR_NARROW_QUERY = "(max-width: 820px)";
 export const SIDEBAR_HOVER_OUT_MS = 300;

@@ -1,8 +1,8 @@
 import { UserRound } from "lucide-react";
 import type { AccountSnapshot } from "../../lib/desktop/account.ts";
+import { cn } from "../../ui/controls/cn.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import type { PageAccountState } from "../account-store.ts";
-import { translate } from "../i18n/runtime.ts";
-import { cn } from "../ui/cn.ts";
 
 /** What there is to show of the account: while it loads, its earlier snapshot. */
 export const shownSnapshot = (account: PageAccountState): AccountSnapshot | null => {

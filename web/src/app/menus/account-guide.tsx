@@ -1,7 +1,7 @@
+import { Button } from "../../ui/controls/button.tsx";
+import { InlineNotice } from "../../ui/controls/inline-notice.tsx";
+import { hasTranslation, translateKey, useTranslation } from "../../ui/i18n/runtime.ts";
 import { type PageAccountState, useAccountStore } from "../account-store.ts";
-import { hasTranslation, translateKey, useTranslation } from "../i18n/runtime.ts";
-import { Button } from "../ui/button.tsx";
-import { InlineNotice } from "../ui/inline-notice.tsx";
 import { AccountAvatar } from "./account-avatar.tsx";
 
 const errorText = (code: string) => {

@@ -1,13 +1,18 @@
 import { CircleArrowUp, CircleHelp, Languages, Moon, Settings, SlidersHorizontal, Sun } from "lucide-react";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { runtimeSetting } from "../../lib/endpoints.ts";
-import { setUiLanguage, useTranslation } from "../i18n/runtime.ts";
+import { cn } from "../../ui/controls/cn.ts";
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
+} from "../../ui/controls/dropdown-menu.tsx";
+import { setUiLanguage, useTranslation } from "../../ui/i18n/runtime.ts";
+import { useThemeStore } from "../../ui/theme/theme-store.ts";
 import { SIDEBAR_ROW } from "../layout/sidebar-link.tsx";
 import { NewVersionDot } from "../release/new-version-pill.tsx";
 import { useReleaseStore } from "../release/release-store.ts";
-import { useThemeStore } from "../theme/theme-store.ts";
-import { cn } from "../ui/cn.ts";
-import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from "../ui/dropdown-menu.tsx";
 
 export interface SidebarMenuProps {
   collapsed: boolean;

@@ -1,5 +1,5 @@
-import { type MessageKey, translate } from "../i18n/runtime.ts";
-import type { Tag } from "../ui/tag.tsx";
+import type { Tag } from "../../ui/controls/tag.tsx";
+import { type MessageKey, translate } from "../../ui/i18n/runtime.ts";
 
 export interface ChangelogRelease {
   version: string;

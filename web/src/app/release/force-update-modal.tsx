@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
-import { useTranslation } from "../i18n/runtime.ts";
-import { Button } from "../ui/button.tsx";
-import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogTitle } from "../ui/dialog.tsx";
+import { Button } from "../../ui/controls/button.tsx";
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogTitle } from "../../ui/controls/dialog.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { APP_VERSION } from "./app-version.ts";
 import { releaseBridge, shouldShowForceUpdate, useReleaseStore } from "./release-store.ts";
 

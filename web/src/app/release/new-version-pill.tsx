@@ -1,6 +1,6 @@
-import { useTranslation } from "../i18n/runtime.ts";
-import { cn } from "../ui/cn.ts";
-import { FOCUS_RING } from "../ui/focus.ts";
+import { cn } from "../../ui/controls/cn.ts";
+import { FOCUS_RING } from "../../ui/controls/focus.ts";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { useHasNewVersion, useReleaseStore } from "./release-store.ts";
 
 export function NewVersionPill() {

@@ -1,9 +1,9 @@
 import { type ReactNode, useEffect } from "react";
-import { useTranslation } from "../i18n/runtime.ts";
-import { Button } from "../ui/button.tsx";
-import { Dialog, DialogContent, DialogTitle } from "../ui/dialog.tsx";
-import { DIALOG_WIDTHS } from "../ui/layers.ts";
-import { Tag } from "../ui/tag.tsx";
+import { Button } from "../../ui/controls/button.tsx";
+import { Dialog, DialogContent, DialogTitle } from "../../ui/controls/dialog.tsx";
+import { DIALOG_WIDTHS } from "../../ui/controls/layers.ts";
+import { Tag } from "../../ui/controls/tag.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { APP_VERSION } from "./app-version.ts";
 import { type ChangelogRelease, changelogTypeColor, changelogTypeLabel } from "./changelog.ts";
 import { releaseBridge, useReleaseStore } from "./release-store.ts";

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from "react";
 import { runtimeSetting } from "../../lib/endpoints.ts";
-import { translate } from "../i18n/runtime.ts";
-import { notify } from "../ui/notify.tsx";
+import { notify } from "../../ui/controls/notify.tsx";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { APP_VERSION } from "./app-version.ts";
 import { getBuiltinChangelog } from "./builtin-changelog.ts";
 import { isReleaseNewer, parseChangelog } from "./changelog.ts";

@@ -1,23 +1,23 @@
 import { PencilLine } from "lucide-react";
 import { useMemo } from "react";
-import { useTranslation } from "../../app/i18n/runtime.ts";
-import { cn } from "../../app/ui/cn.ts";
-import { IconButton } from "../../app/ui/icon-button.tsx";
 import { useLocalAiConfig } from "../../generation/config/ai-config-store.ts";
 import { useLibraryAssetCandidates } from "../../generation/library/use-library-references.ts";
 import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
+import { cn } from "../../ui/controls/cn.ts";
+import { IconButton } from "../../ui/controls/icon-button.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { countUpstreamInputs, summarizeUpstreamInputs } from "../generation/input-summary.ts";
-import { clampGenerationCount, resolveNodeSettingsConfig } from "../generation/node-config.ts";
-import { useNodeFeature } from "../nodes/features.ts";
-import { changeMetadata, togglePanel } from "../page/actions/change-node.ts";
-import { askToStopGeneration } from "../page/actions/stop-generation.ts";
-import { useCanvas, useNode } from "../page/canvas-context.ts";
-import { currentCanvas } from "../page/canvas-session.ts";
+import { promptOf } from "../generation/prompt-text.ts";
+import { useUpstreamInputs } from "../generation/use-inputs.ts";
+import { clampGenerationCount, resolveNodeSettingsConfig } from "../node-settings/node-config.ts";
+import { changeMetadata, togglePanel } from "../open/actions/change-node.ts";
+import { askToStopGeneration } from "../open/actions/stop-generation.ts";
+import { useCanvas, useNode } from "../open/canvas-context.ts";
+import { currentCanvas } from "../open/canvas-session.ts";
+import { useNodeFeature } from "../open/features.ts";
 import { GenerationControls } from "../prompt/generation-controls.tsx";
 import { nameMentions } from "../prompt/mention-names.ts";
-import { promptOf } from "../prompt/prompt-text.ts";
-import { useUpstreamInputs } from "../prompt/use-inputs.ts";
 import { useIsRunning } from "../prompt/use-running.ts";
 import { ConfigRunButton } from "./config-run-button.tsx";
 import { GenerationModeSwitch } from "./generation-mode-switch.tsx";
@@ -34,7 +34,7 @@ export function ConfigNodePanel({ nodeId }: { nodeId: string }) {
 function Panel({ node }: { node: CanvasNode }) {
   const { t } = useTranslation();
   const canvas = useCanvas();
-  const { document } = canvas;
+  const { board } = canvas;
   const generate = useNodeFeature("generate");
   const isRunning = useIsRunning(node.id);
   const inputs = useUpstreamInputs(node.id);
@@ -56,7 +56,7 @@ function Panel({ node }: { node: CanvasNode }) {
 
   const run = () => {
     const host = currentCanvas()?.host;
-    const metadata = document.node(node.id)?.metadata;
+    const metadata = board.node(node.id)?.metadata;
     if (host && metadata) void generate?.(host, node.id, metadata.generationMode ?? "image", promptOf(metadata));
   };
   return (
@@ -66,7 +66,7 @@ function Panel({ node }: { node: CanvasNode }) {
         <div data-canvas-no-zoom className="shrink-0 cursor-default">
           <GenerationModeSwitch
             mode={mode}
-            onChange={(generationMode) => changeMetadata(document, node.id, { generationMode })}
+            onChange={(generationMode) => changeMetadata(board, node.id, { generationMode })}
           />
         </div>
       </div>
@@ -77,7 +77,7 @@ function Panel({ node }: { node: CanvasNode }) {
         <IconButton
           icon={PencilLine}
           label={t("canvas.configNode.compose")}
-          onClick={() => togglePanel(document, node.id)}
+          onClick={() => togglePanel(board, node.id)}
         />
       </div>
       {groups.length > 0 && <ReferenceSummary groups={groups} />}

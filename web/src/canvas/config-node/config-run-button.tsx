@@ -1,9 +1,9 @@
 import { Sparkles, Square } from "lucide-react";
 import { useEffect, useState } from "react";
-import { type MessageKey, useTranslation } from "../../app/i18n/runtime.ts";
-import { cn } from "../../app/ui/cn.ts";
-import { FOCUS_RING } from "../../app/ui/focus.ts";
 import type { GenerationMode } from "../../types/canvas.ts";
+import { cn } from "../../ui/controls/cn.ts";
+import { FOCUS_RING } from "../../ui/controls/focus.ts";
+import { type MessageKey, useTranslation } from "../../ui/i18n/runtime.ts";
 import { pressRun } from "../prompt/run-button.tsx";
 
 const LABELS = {

@@ -1,7 +1,7 @@
 import { AudioLines, FileText, Image, type LucideIcon, Video } from "lucide-react";
-import { type MessageKey, useTranslation } from "../../app/i18n/runtime.ts";
-import { SegmentedChoice } from "../../app/ui/segmented-choice.tsx";
 import type { GenerationMode } from "../../types/canvas.ts";
+import { SegmentedChoice } from "../../ui/controls/segmented-choice.tsx";
+import { type MessageKey, useTranslation } from "../../ui/i18n/runtime.ts";
 
 export const GENERATION_MODE_OPTIONS: readonly { value: GenerationMode; icon: LucideIcon; labelKey: MessageKey }[] = [
   { value: "image", icon: Image, labelKey: "canvas.configNode.image" },

@@ -1,4 +1,4 @@
-import { useTranslation } from "../../app/i18n/runtime.ts";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
 import type { InputSummary } from "../generation/input-summary.ts";
 import { KIND_ICONS } from "../prompt/kind-icons.ts";
 

@@ -1,9 +1,9 @@
-import type { MessageKey } from "../../app/i18n/runtime.ts";
 import type { AutodlWorkflow } from "../../lib/models/autodl/workflows.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { GenerationMode, NodeMetadata } from "../../types/canvas.ts";
+import type { MessageKey } from "../../ui/i18n/runtime.ts";
 import type { InputCounts } from "../generation/input-summary.ts";
-import { SETTINGS_KEYS } from "../settings/settings-keys.ts";
+import { SETTINGS_KEYS } from "../node-settings/settings-keys.ts";
 
 /** The inputs that are enough for a run without a prompt. */
 const SUFFICIENT: Readonly<Record<GenerationMode, readonly (keyof InputCounts)[]>> = {

@@ -1,15 +1,15 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
-import { setUiLanguage } from "../../app/i18n/runtime.ts";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { standInUser } from "../../generation/shared/stand-ins.ts";
 import { useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
 import { followRemoteTasks } from "../../generation/tasks/remote-tasks.ts";
+import { deleteStoredImages } from "../../project/media/image-store.ts";
+import { createCanvasNode } from "../../project/model/node-factory.ts";
+import { useProjectStore } from "../../project/store/project-store.ts";
 import type { ModelCapability } from "../../types/ai-config.ts";
 import type { CanvasNode, NodeMetadata } from "../../types/canvas.ts";
-import { deleteStoredImages } from "../media/image-store.ts";
-import { createCanvasNode } from "../model/node-factory.ts";
-import { type CanvasSession, openSession } from "../page/canvas-session.ts";
-import { useProjectStore } from "../store/project-store.ts";
+import { setUiLanguage } from "../../ui/i18n/runtime.ts";
+import { type CanvasSession, openSession } from "../open/canvas-session.ts";
 import { generateFromNode, type StartedRun } from "./generate-node.ts";
 import { retryNodeGeneration } from "./retry-node.ts";
 

@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { setUiLanguage } from "../../app/i18n/runtime.ts";
 import { getReferenceImageSession } from "../../generation/references/session.ts";
+import { nodeToken } from "../../project/graph/mention-tokens.ts";
 import type { NodeMetadata } from "../../types/canvas.ts";
-import { promptOf, promptToSendAgain } from "../prompt/prompt-text.ts";
-import { nodeToken } from "./mention-tokens.ts";
+import { setUiLanguage } from "../../ui/i18n/runtime.ts";
+import { promptOf, promptToSendAgain } from "./prompt-text.ts";
 import { TestCanvas } from "./test-canvas.ts";
 
 beforeAll(() => {

@@ -1,12 +1,12 @@
 import { isAiConfigReady } from "../../generation/config/model-config.ts";
 import { withReferenceImageSession } from "../../generation/references/session.ts";
 import { type ExecutionPlan, resolveExecutionMode } from "../../generation/tasks/plan.ts";
+import { isBuiltinNodeType } from "../../project/model/node-types.ts";
 import type { AiConfig, ModelCapability } from "../../types/ai-config.ts";
 import type { CanvasNode, GenerationMode } from "../../types/canvas.ts";
-import { isBuiltinNodeType } from "../model/node-types.ts";
-import type { CanvasHost } from "./canvas-host.ts";
-import { isFalMediaConfig } from "./fal-config.ts";
-import { resolveNodeGenerationConfig } from "./node-config.ts";
+import { isFalMediaConfig } from "../node-settings/fal-config.ts";
+import { resolveNodeGenerationConfig } from "../node-settings/node-config.ts";
+import type { CanvasHost } from "../open/host-contract.ts";
 import { composeNodeRequest } from "./node-request.ts";
 import { type Payload, preparePayload } from "./payload.ts";
 import { generateFilm } from "./results/films.ts";

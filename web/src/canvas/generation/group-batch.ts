@@ -1,8 +1,8 @@
 import type { CanvasNode } from "../../types/canvas.ts";
-import type { GroupBatch } from "../nodes/features.ts";
-import { promptToSendAgain } from "../prompt/prompt-text.ts";
-import type { CanvasHost } from "./canvas-host.ts";
+import type { GroupBatch } from "../open/features.ts";
+import type { CanvasHost } from "../open/host-contract.ts";
 import { generateFromNode } from "./generate-node.ts";
+import { promptToSendAgain } from "./prompt-text.ts";
 
 /** Services take a few films at a time more kindly than all at once. */
 const PAUSE_MS = 800;

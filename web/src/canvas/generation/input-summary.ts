@@ -1,5 +1,5 @@
+import { livingUrl } from "../../project/media/object-urls.ts";
 import type { GenerationMode } from "../../types/canvas.ts";
-import { livingUrl } from "../media/object-urls.ts";
 import type { ReferenceInput } from "./reference-input.ts";
 import { flattenInputs } from "./upstream-inputs.ts";
 

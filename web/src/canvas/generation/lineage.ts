@@ -1,6 +1,6 @@
 import { randomId } from "../../lib/ids.ts";
+import { directReferenceNodes } from "../../project/graph/references.ts";
 import type { CanvasNode, Connection } from "../../types/canvas.ts";
-import { directReferenceNodes } from "../graph/references.ts";
 
 /** The configuration node that a node comes from, however far back; never the node itself. */
 export function findUpstreamConfigNode(

@@ -1,6 +1,6 @@
-import { translate } from "../../app/i18n/runtime.ts";
 import { RequestError } from "../../generation/shared/errors.ts";
 import type { StoredMedia } from "../../types/media.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import type { Payload } from "./payload.ts";
 import { assetTargetOf, type Run } from "./run.ts";
 

@@ -3,7 +3,7 @@ import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { CanvasNode, Connection, GenerationMode } from "../../types/canvas.ts";
 import type { ReferenceImage } from "../../types/media.ts";
-import { isFalMediaConfig } from "./fal-config.ts";
+import { isFalMediaConfig } from "../node-settings/fal-config.ts";
 import { findUpstreamConfigNode } from "./lineage.ts";
 import { composeReferenceContext } from "./reference-context.ts";
 import type { GenerationRequestContext } from "./reference-input.ts";

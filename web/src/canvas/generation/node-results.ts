@@ -1,9 +1,9 @@
+import { buildAudioMetadata, buildImageMetadata, buildVideoMetadata } from "../../project/model/node-metadata.ts";
+import { fitSizeInBox, resizeAboutCentre } from "../../project/model/node-size.ts";
+import { NODE_TYPE_DEFAULTS } from "../../project/model/node-types.ts";
 import type { CanvasNode, ImageItem, NodeMetadata, NodeStatus } from "../../types/canvas.ts";
 import type { StoredMedia } from "../../types/media.ts";
-import { buildAudioMetadata, buildImageMetadata, buildVideoMetadata } from "../model/node-metadata.ts";
-import { fitSizeInBox, resizeAboutCentre } from "../model/node-size.ts";
-import { NODE_TYPE_DEFAULTS } from "../model/node-types.ts";
-import { closeItems } from "../page/unfinished-runs.ts";
+import { closeItems } from "../open/unfinished-runs.ts";
 
 const FILM_BOX = 420;
 /** A new medium has a place of its own: nothing of the former one's may stay beside it. */

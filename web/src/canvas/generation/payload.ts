@@ -3,12 +3,12 @@ import { validateAutodlRequest } from "../../generation/adapters/autodl/request.
 import { prepareFalRequest } from "../../generation/adapters/fal/prepare.ts";
 import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
 import type { PreparedRequest } from "../../generation/tasks/start.ts";
+import { imageToDataUrl } from "../../project/media/image-store.ts";
+import { resolveCanvasAssetUrl } from "../../project/media/project-assets.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { GenerationMode, ProviderOptions } from "../../types/canvas.ts";
 import type { AssetRef, ReferenceImage } from "../../types/media.ts";
-import { imageToDataUrl } from "../media/image-store.ts";
-import { resolveCanvasAssetUrl } from "../media/project-assets.ts";
-import { isFalMediaConfig } from "./fal-config.ts";
+import { isFalMediaConfig } from "../node-settings/fal-config.ts";
 import type { GenerationRequestContext } from "./reference-input.ts";
 import { missingReference } from "./reference-list.ts";
 

@@ -1,7 +1,7 @@
 import type { LibraryAssetResolver } from "../../generation/library/use-library-references.ts";
+import { MENTION_PATTERN } from "../../project/graph/mention-tokens.ts";
 import type { CanvasNode, Connection } from "../../types/canvas.ts";
 import type { ReferenceImage } from "../../types/media.ts";
-import { MENTION_PATTERN } from "./mention-tokens.ts";
 import type { GenerationRequestContext, ReferenceInput } from "./reference-input.ts";
 import { missingReference, ReferenceList } from "./reference-list.ts";
 import { collectUpstreamInputs, flattenInputs } from "./upstream-inputs.ts";

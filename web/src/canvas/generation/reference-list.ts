@@ -1,7 +1,7 @@
-import { translate } from "../../app/i18n/runtime.ts";
 import { RequestError } from "../../generation/shared/errors.ts";
+import { type ReferenceKind, referenceLabel } from "../../project/graph/references.ts";
 import type { ReferenceImage, ReferenceMedia } from "../../types/media.ts";
-import { type ReferenceKind, referenceLabel } from "../graph/references.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import type { GenerationRequestContext, ReferenceInput } from "./reference-input.ts";
 
 export const missingReference = (name: string): RequestError =>

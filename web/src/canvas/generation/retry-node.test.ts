@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { setUiLanguage } from "../../app/i18n/runtime.ts";
 import type { NodeMetadata } from "../../types/canvas.ts";
+import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { TestCanvas } from "./test-canvas.ts";
 
 beforeAll(() => {

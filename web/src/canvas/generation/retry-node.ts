@@ -1,12 +1,12 @@
 import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
 import { messageOf } from "../../generation/tasks/errors.ts";
+import { buildGenerationMetadata } from "../../project/model/node-metadata.ts";
 import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
 import type { ReferenceImage } from "../../types/media.ts";
-import { buildGenerationMetadata } from "../model/node-metadata.ts";
-import type { CanvasHost } from "./canvas-host.ts";
+import { resolveNodeGenerationConfig } from "../node-settings/node-config.ts";
+import type { CanvasHost } from "../open/host-contract.ts";
 import { planExecution } from "./generate-node.ts";
 import { makeFilm, makePicture, makeSound } from "./make-media.ts";
-import { resolveNodeGenerationConfig } from "./node-config.ts";
 import { composeNodeRequest } from "./node-request.ts";
 import { failPicture, replacePicture, settleNode, showFilm, showSound } from "./node-results.ts";
 import { type Payload, preparePayload } from "./payload.ts";

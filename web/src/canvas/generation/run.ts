@@ -1,9 +1,9 @@
 import { formatGenerationError } from "../../generation/tasks/errors.ts";
 import type { ExecutionPlan } from "../../generation/tasks/plan.ts";
+import type { CanvasAssetTarget } from "../../project/media/project-assets.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
-import type { CanvasAssetTarget } from "../media/project-assets.ts";
-import type { CanvasHost } from "./canvas-host.ts";
+import type { CanvasHost } from "../open/host-contract.ts";
 import type { GenerationServices } from "./services.ts";
 
 /** A run that has begun for good: its result waits on the canvas. */

@@ -1,10 +1,10 @@
 import { readFileAsDataUrl } from "../../generation/shared/files.ts";
+import { resolveImageUrl } from "../../project/media/image-store.ts";
+import { getCanvasAssetBlob } from "../../project/media/project-assets.ts";
+import { referenceKeyOf } from "../../project/model/node-metadata.ts";
+import { parseProjectFileUrl } from "../../project/model/project-file-url.ts";
 import type { NodeMetadata } from "../../types/canvas.ts";
 import type { ReferenceImage } from "../../types/media.ts";
-import { resolveImageUrl } from "../media/image-store.ts";
-import { getCanvasAssetBlob } from "../media/project-assets.ts";
-import { referenceKeyOf } from "../model/node-metadata.ts";
-import { parseProjectFileUrl } from "../model/project-file-url.ts";
 import type { GenerationRequestContext } from "./reference-input.ts";
 
 /** The texts by which a result remembers its references. */

@@ -1,14 +1,14 @@
-import { translate } from "../../app/i18n/runtime.ts";
 import { normalizeChannel } from "../../generation/config/channels.ts";
 import { DEFAULT_AI_CONFIG } from "../../generation/config/defaults.ts";
 import type { RemoteGenerationRequest } from "../../generation/tasks/start.ts";
+import { createCanvasNode } from "../../project/model/node-factory.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { CanvasNode, Connection, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
 import type { ReferenceImage, StoredMedia } from "../../types/media.ts";
 import type { RemoteMediaTask } from "../../types/remote-task.ts";
-import { createCanvasNode } from "../model/node-factory.ts";
-import { createGenerationAborts } from "../page/generation-aborts.ts";
-import type { CanvasHost } from "./canvas-host.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
+import { createGenerationAborts } from "../open/generation-aborts.ts";
+import type { CanvasHost } from "../open/host-contract.ts";
 import { generateFromNode } from "./generate-node.ts";
 import { retryNodeGeneration } from "./retry-node.ts";
 import type { StartedRun } from "./run.ts";

@@ -1,7 +1,11 @@
+import {
+  groupReferenceMembers,
+  type ReferenceOptions,
+  upstreamReferenceNodes,
+} from "../../project/graph/references.ts";
+import { getNodeTypeDefinition } from "../../project/model/node-registry.ts";
 import type { CanvasNode, Connection } from "../../types/canvas.ts";
 import type { ReferenceImage, ReferenceMedia } from "../../types/media.ts";
-import { groupReferenceMembers, type ReferenceOptions, upstreamReferenceNodes } from "../graph/references.ts";
-import { getNodeTypeDefinition } from "../model/node-registry.ts";
 import type { ReferenceInput } from "./reference-input.ts";
 
 type Medium = Pick<ReferenceImage, "storageKey" | "assetRef"> & { content?: string; mimeType?: string };

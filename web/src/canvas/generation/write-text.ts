@@ -1,7 +1,7 @@
-import { translate } from "../../app/i18n/runtime.ts";
-import { stripThinkBlocks } from "../../app/shared/strip-think-blocks.ts";
 import type { ChatMessage } from "../../generation/protocols/messages.ts";
 import { RequestError } from "../../generation/shared/errors.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
+import { stripThinkBlocks } from "../../ui/shared/strip-think-blocks.ts";
 import type { Payload } from "./payload.ts";
 import type { Run } from "./run.ts";
 

@@ -20,9 +20,9 @@ import recraft from "@lobehub/icons-static-svg/icons/recraft.svg";
 import stability from "@lobehub/icons-static-svg/icons/stability.svg";
 import zhipu from "@lobehub/icons-static-svg/icons/zhipu.svg";
 import { Box } from "lucide-react";
-import { cn } from "../../app/ui/cn.ts";
 import { getModelName } from "../../generation/config/model-refs.ts";
 import type { ModelRef } from "../../types/ai-config.ts";
+import { cn } from "../../ui/controls/cn.ts";
 
 /** The first row with a part of the model's name wins. */
 const MODEL_ICON_PATTERNS: readonly (readonly [icon: string, ...parts: string[]])[] = [

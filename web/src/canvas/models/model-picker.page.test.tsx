@@ -2,12 +2,12 @@ import { useState } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
-import { setUiLanguage } from "../../app/i18n/runtime.ts";
+import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import "../../app/styles.css";
-import { Notices } from "../../app/ui/notify.tsx";
 import { useAiConfigStore, useLocalAiConfig } from "../../generation/config/ai-config-store.ts";
 import { DEFAULT_AI_CONFIG } from "../../generation/config/defaults.ts";
 import { normalizeAiConfig } from "../../generation/config/normalize.ts";
+import { Notices } from "../../ui/controls/notify.tsx";
 import { ModelPicker, type ModelPickerProps } from "./model-picker.tsx";
 
 beforeEach(async () => {

@@ -1,16 +1,16 @@
 import { ChevronDown, Settings2 } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, useEffect, useId, useMemo, useRef, useState } from "react";
-import { useTranslation } from "../../app/i18n/runtime.ts";
-import { AnchoredPopover } from "../../app/ui/anchored-popover.tsx";
-import { cn } from "../../app/ui/cn.ts";
-import { FIELD, FOCUS_RING } from "../../app/ui/focus.ts";
-import { InlineNotice } from "../../app/ui/inline-notice.tsx";
-import { Input } from "../../app/ui/input.tsx";
-import { notify } from "../../app/ui/notify.tsx";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { formatModelRefLabel } from "../../generation/config/model-config.ts";
 import { getModelName } from "../../generation/config/model-refs.ts";
 import type { AiConfig, ModelCapability, ModelRef } from "../../types/ai-config.ts";
+import { AnchoredPopover } from "../../ui/controls/anchored-popover.tsx";
+import { cn } from "../../ui/controls/cn.ts";
+import { FIELD, FOCUS_RING } from "../../ui/controls/focus.ts";
+import { InlineNotice } from "../../ui/controls/inline-notice.tsx";
+import { Input } from "../../ui/controls/input.tsx";
+import { notify } from "../../ui/controls/notify.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { ModelIcon } from "./model-icon.tsx";
 import { groupPickerRefs, listPickerRefs } from "./picker-options.ts";
 

@@ -1,6 +1,6 @@
-import { translate } from "../../app/i18n/runtime.ts";
 import { getChannelModel, listModelRefs, resolveChannelForModel } from "../../generation/config/model-config.ts";
 import type { AiConfig, Channel, ChannelModel, ModelCapability, ModelRef } from "../../types/ai-config.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 
 /** Whether the agent can work with a model: it has to call tools. */
 export function supportsAgentTools({ provider }: Channel, model: ChannelModel | undefined): boolean {

@@ -1,7 +1,7 @@
-import { useTranslation } from "../../app/i18n/runtime.ts";
-import { Dialog, DialogContent, DialogTitle } from "../../app/ui/dialog.tsx";
+import { Dialog, DialogContent, DialogTitle } from "../../ui/controls/dialog.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
+import type { EditorProps } from "../open/features.ts";
 import { MissingFile, useMediumUrl } from "./bodies/canvas-image.tsx";
-import type { EditorProps } from "./features.ts";
 
 /** A picture of a node, whole and as large as the window allows. */
 export function ImagePreviewDialog({ node, itemId, onClose }: EditorProps) {

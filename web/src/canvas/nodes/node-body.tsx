@@ -1,16 +1,16 @@
 import { memo } from "react";
 import { assertNever } from "../../lib/assert-never.ts";
+import { getNodeTypeDefinition, useNodeTypeRegistryVersion } from "../../project/model/node-registry.ts";
+import { isBuiltinNodeType } from "../../project/model/node-types.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
-import { getNodeTypeDefinition, useNodeTypeRegistryVersion } from "../model/node-registry.ts";
-import { isBuiltinNodeType } from "../model/node-types.ts";
-import { batchCount } from "../surface/node-extent.ts";
+import { useNodeFeature } from "../open/features.ts";
+import { batchCount } from "../open/view/node-extent.ts";
 import { FileBody } from "./bodies/file-body.tsx";
 import { GroupBody } from "./bodies/group-body.tsx";
 import { EmptyImageBody, ImageBody } from "./bodies/image-body.tsx";
 import { AudioBody, VideoBody } from "./bodies/player-bodies.tsx";
 import { FailedOverlay, GeneratingOverlay, MissingPluginBody } from "./bodies/status-bodies.tsx";
 import { TextBody, type TextBodyProps } from "./bodies/text-body.tsx";
-import { useNodeFeature } from "./features.ts";
 import { useNodeContext } from "./node-context.ts";
 
 export type BodyKind = "own" | "loading" | "failed";

@@ -1,39 +1,39 @@
 import { useMemo } from "react";
+import type { NodeContext } from "../../project/model/node-context.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
-import type { NodeContext } from "../model/node-context.ts";
-import { changeNode } from "../page/actions/change-node.ts";
-import { useCanvas, useCanvasState, useZoom } from "../page/canvas-context.ts";
-import type { OpenCanvas } from "../page/open-canvas.ts";
+import { changeNode } from "../open/actions/change-node.ts";
+import { useCanvas, useCanvasState, useZoom } from "../open/canvas-context.ts";
+import type { OpenCanvas } from "../open/open-canvas.ts";
 
 /** What the body, the panel and the toolbar of a node with a type of its own work with. */
 export function createNodeContext(
-  { document, camera }: OpenCanvas,
+  { board, camera }: OpenCanvas,
   node: CanvasNode,
   { scale = camera.get().k, isSelected = false } = {},
 ): NodeContext {
   const { id } = node;
   const neighbours = (from: "fromNodeId" | "toNodeId", to: "fromNodeId" | "toNodeId") =>
-    document
+    board
       .getState()
       .connections.filter((line) => line[from] === id)
-      .flatMap((line) => document.node(line[to]) ?? []);
+      .flatMap((line) => board.node(line[to]) ?? []);
   return {
     // Bodies aren't drawn again when their node moves, and yet put results beside it.
     get node() {
-      return document.node(id) ?? node;
+      return board.node(id) ?? node;
     },
     scale,
     isSelected,
-    updateNode: (patch) => changeNode(document, id, (one) => ({ ...one, ...patch })),
-    updateMetadata: (patch) => changeNode(document, id, (one) => ({ ...one, metadata: { ...one.metadata, ...patch } })),
-    getNode: (other) => document.node(other) ?? null,
-    getNodes: () => document.getState().nodes,
-    getConnections: () => document.getState().connections,
+    updateNode: (patch) => changeNode(board, id, (one) => ({ ...one, ...patch })),
+    updateMetadata: (patch) => changeNode(board, id, (one) => ({ ...one, metadata: { ...one.metadata, ...patch } })),
+    getNode: (other) => board.node(other) ?? null,
+    getNodes: () => board.getState().nodes,
+    getConnections: () => board.getState().connections,
     getUpstream: () => neighbours("toNodeId", "fromNodeId"),
     getDownstream: () => neighbours("fromNodeId", "toNodeId"),
-    open3dPreview: () => document.set({ editor: { kind: "preview-3d", nodeId: id } }),
-    openPanel: () => document.set({ dialogNodeId: id }),
-    closePanel: () => document.set({ dialogNodeId: null }),
+    open3dPreview: () => board.set({ editor: { kind: "preview-3d", nodeId: id } }),
+    openPanel: () => board.set({ dialogNodeId: id }),
+    closePanel: () => board.set({ dialogNodeId: null }),
   };
 }
 

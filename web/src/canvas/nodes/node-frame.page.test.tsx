@@ -1,17 +1,17 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
-import { setUiLanguage } from "../../app/i18n/runtime.ts";
+import { registerBuiltinNodeTypes } from "../../project/model/builtin-node-types.ts";
+import { registerNodeTypes, unregisterNodeTypes } from "../../project/model/node-registry.ts";
 import type { CanvasNode, Connection, NodeMetadata } from "../../types/canvas.ts";
-import { registerBuiltinNodeTypes } from "../model/builtin-node-types.ts";
-import { registerNodeTypes, unregisterNodeTypes } from "../model/node-registry.ts";
-import { CanvasContext } from "../page/canvas-context.ts";
-import { createCanvasDocument } from "../page/canvas-document.ts";
-import { listenToKeys } from "../page/interaction/shortcuts.ts";
-import { type OpenCanvas, openCanvas } from "../page/open-canvas.ts";
+import { setUiLanguage } from "../../ui/i18n/runtime.ts";
+import { createBoard } from "../open/board.ts";
+import { CanvasContext } from "../open/canvas-context.ts";
+import { nodeFeatures, provideNodeFeatures } from "../open/features.ts";
+import { type OpenCanvas, openCanvas } from "../open/open-canvas.ts";
+import { NodeControls } from "../page/node-controls.tsx";
+import { listenToKeys } from "../page/shortcuts.ts";
 import { CanvasSurface } from "../surface/canvas-surface.tsx";
-import { nodeFeatures, provideNodeFeatures } from "./features.ts";
-import { NodeControls } from "./node-controls.tsx";
 import { NodeFrame } from "./node-frame.tsx";
 import "../../app/styles.css";
 
@@ -32,7 +32,7 @@ async function show(nodes: CanvasNode[], connections: Connection[] = []) {
   canvas = openCanvas({
     projectId: "p",
     canvasId: "c",
-    content: { ...createCanvasDocument().getState(), nodes, connections },
+    content: { ...createBoard().getState(), nodes, connections },
     viewport: { x: 0, y: 0, k: 1 },
   });
   await render(
@@ -48,9 +48,9 @@ async function show(nodes: CanvasNode[], connections: Connection[] = []) {
 const OwnControl = () => <input data-canvas-no-zoom aria-label="own" />;
 // biome-ignore lint/a11y/useMediaCaption: it plays nothing.
 const Player = () => <video controls data-canvas-media aria-label="player" className="node-face" />;
-const state = () => canvas.document.getState();
+const state = () => canvas.board.getState();
 const frame = (id: string) => page.elementLocator(document.querySelector(`[data-node-id="${id}"]`) as HTMLElement);
-const metadata = (id: string) => canvas.document.node(id)?.metadata;
+const metadata = (id: string) => canvas.board.node(id)?.metadata;
 
 const { retry, Panel } = nodeFeatures();
 beforeAll(() => {
@@ -91,7 +91,7 @@ test("an input method's Enter chooses no candidate", async () => {
 test("a text that arrives after a double click on its waiting node opens no editor", async () => {
   await show([node("t", "text", 100, { status: "loading" })]);
   await frame("t").dblClick();
-  canvas.document.settle({ nodes: [node("t", "text", 100, { status: "success", content: "arrived" })] });
+  canvas.board.settle({ nodes: [node("t", "text", 100, { status: "success", content: "arrived" })] });
   await expect.element(page.getByText("arrived")).toBeVisible();
   expect(page.getByRole("textbox").query()).toBeNull();
 });
@@ -110,7 +110,7 @@ test("a title is renamed by a double click; blanks and Escape keep the old one",
     await frame("t").hover();
     await page.getByTitle("Double-click to rename the node").dblClick();
     await userEvent.keyboard(keys);
-    return canvas.document.node("t")?.title;
+    return canvas.board.node("t")?.title;
   };
   expect(await rename("  Harbour {Enter}")).toBe("Harbour");
   expect(await rename("   {Enter}")).toBe("Harbour");
@@ -120,7 +120,7 @@ test("a title is renamed by a double click; blanks and Escape keep the old one",
 test("a failed text node offers what can be done, and no retry while nothing can generate", async () => {
   await show([node("t", "text", 300, { status: "error", errorDetails: "HTTP 500" })]);
   await expect.element(frame("t").getByText("HTTP 500")).toBeVisible();
-  canvas.document.set({ selectedNodeIds: new Set(["t"]) });
+  canvas.board.set({ selectedNodeIds: new Set(["t"]) });
   const bar = page.getByRole("toolbar", { name: "t" });
   await expect.element(bar).toBeVisible();
   const labels = [...bar.element().querySelectorAll("button")].map((button) => button.textContent);
@@ -130,7 +130,7 @@ test("a failed text node offers what can be done, and no retry while nothing can
 test("the toolbar of a picture shows what was chosen", async () => {
   localStorage.removeItem("canvas-image-quick-tools-v7");
   await show([node("i", "image", 300, { content: PIXEL, status: "success" })]);
-  canvas.document.set({ selectedNodeIds: new Set(["i"]) });
+  canvas.board.set({ selectedNodeIds: new Set(["i"]) });
   const bar = page.getByRole("toolbar", { name: "i" });
   await bar.getByRole("button", { name: "Configure quick tools" }).click();
   await page.getByRole("checkbox", { name: "Lock ratio" }).click();
@@ -146,7 +146,7 @@ test("the toolbar of a picture shows what was chosen", async () => {
 test("the canvas has its keys back after a click on one of its bars", async () => {
   await show([node("t", "text", 300)]);
   const stop = listenToKeys(canvas);
-  canvas.document.set({ selectedNodeIds: new Set(["t"]) });
+  canvas.board.set({ selectedNodeIds: new Set(["t"]) });
   await page.getByRole("button", { name: "Increase font size" }).click();
   expect(metadata("t")?.fontSize).toBe(16);
   await userEvent.keyboard("{Control>}z{/Control}");
@@ -162,7 +162,7 @@ test("a film that was clicked can be deleted with the keyboard", async () => {
   await page.getByLabelText("player").click({ position: { x: 40, y: 40 } });
   await expect.element(page.getByLabelText("player")).toHaveFocus();
   await userEvent.keyboard("{Delete}");
-  expect(canvas.document.node("film")).toBeUndefined();
+  expect(canvas.board.node("film")).toBeUndefined();
   stop();
   unregisterNodeTypes("test");
 });
@@ -186,7 +186,7 @@ test("a press on a node's own controls selects the node and moves nothing", asyn
   const size = { width: 1, height: 1 };
   registerNodeTypes([{ type: "test:own", title: "Own", defaultSize: size, Content: OwnControl }], "test");
   await show([node("a", "test:own", 100), node("b", "text", 500)]);
-  canvas.document.set({ selectedNodeIds: new Set(["b"]) });
+  canvas.board.set({ selectedNodeIds: new Set(["b"]) });
   await page.getByRole("textbox", { name: "own" }).click();
   expect([...state().selectedNodeIds]).toEqual(["a"]);
   await expect.element(page.getByRole("textbox", { name: "own" })).toHaveFocus();
@@ -199,15 +199,15 @@ test("moving nodes, moving the view and selecting another node draws no body aga
   await show([node("a", "test:box", 100), node("b", "text", 500)]);
   const before = Content.mock.calls.length;
   canvas.camera.set({ x: 40, y: 30, k: 1 });
-  canvas.document.edit(({ nodes }) => ({ nodes: nodes.map((one) => ({ ...one, position: { x: 1, y: 1 } })) }));
-  canvas.document.set({ selectedNodeIds: new Set(["b"]) });
+  canvas.board.edit(({ nodes }) => ({ nodes: nodes.map((one) => ({ ...one, position: { x: 1, y: 1 } })) }));
+  canvas.board.set({ selectedNodeIds: new Set(["b"]) });
   await new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
   expect(Content.mock.calls.length).toBe(before);
   unregisterNodeTypes("test");
   await expect.element(page.getByText("Plugin missing")).toBeVisible();
 });
 
-test("only a document's own bytes are framed, and only a selected one takes the pointer", async () => {
+test("only a board's own bytes are framed, and only a selected one takes the pointer", async () => {
   const html = URL.createObjectURL(new Blob(["<script>parent.hacked = true</script>"], { type: "text/html" }));
   await show([
     node("pdf", "file", 100, { mimeType: "application/pdf", content: "data:application/pdf;base64,JVBERi0xLjQK" }),
@@ -217,6 +217,6 @@ test("only a document's own bytes are framed, and only a selected one takes the 
   const view = document.querySelector("iframe") as HTMLIFrameElement;
   expect((await (await fetch(view.src)).blob()).type).toBe("application/pdf");
   expect(getComputedStyle(view).pointerEvents).toBe("none");
-  canvas.document.set({ selectedNodeIds: new Set(["pdf"]) });
+  canvas.board.set({ selectedNodeIds: new Set(["pdf"]) });
   expect(getComputedStyle(view).pointerEvents).toBe("auto");
 });

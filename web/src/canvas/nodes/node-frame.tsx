@@ -1,12 +1,12 @@
 import { type MouseEvent, memo, useCallback, useState } from "react";
-import { useTranslation } from "../../app/i18n/runtime.ts";
+import { getNodeTypeDefinition, useNodeTypeRegistryVersion } from "../../project/model/node-registry.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
-import { getNodeTypeDefinition, useNodeTypeRegistryVersion } from "../model/node-registry.ts";
-import { useCanvas, useNode, useNodeView } from "../page/canvas-context.ts";
-import { clickNode } from "../page/interaction/selection.ts";
-import type { OpenCanvas } from "../page/open-canvas.ts";
-import { batchCount } from "../surface/node-extent.ts";
-import type { NodeView, ReferenceSelectionState } from "./contract.ts";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
+import { useCanvas, useNode, useNodeView } from "../open/canvas-context.ts";
+import type { NodeView, ReferenceSelectionState } from "../open/contract.ts";
+import { clickNode } from "../open/gestures/selection.ts";
+import type { OpenCanvas } from "../open/open-canvas.ts";
+import { batchCount } from "../open/view/node-extent.ts";
 import { ImageInfoLabel } from "./frame/image-info-label.tsx";
 import { ConnectionHandles, ResizeHandles } from "./frame/node-handles.tsx";
 import { NodePanel } from "./frame/node-panel.tsx";
@@ -49,12 +49,12 @@ function openNode(canvas: OpenCanvas, node: CanvasNode, startEditing: () => void
   const definition = getNodeTypeDefinition(node.type);
   if (definition?.onDoubleClick) return definition.onDoubleClick(createNodeContext(canvas, node));
   if (node.type === "image" && node.metadata.content) {
-    canvas.document.set({ editor: { kind: "preview", nodeId: node.id } });
+    canvas.board.set({ editor: { kind: "preview", nodeId: node.id } });
     return true;
   }
   if (node.type !== "text") {
     // A click of the hand tool only selects: this is its way to the prompt.
-    clickNode(canvas.document, node.id);
+    clickNode(canvas.board, node.id);
     return false;
   }
   // An editor that opened by itself when the text arrives would catch what the user types elsewhere.

@@ -1,13 +1,13 @@
 import { type ReactNode, useState } from "react";
-import { type MessageKey, useTranslation } from "../../app/i18n/runtime.ts";
-import { Dialog, DialogContent, DialogTitle } from "../../app/ui/dialog.tsx";
-import { DIALOG_WIDTHS } from "../../app/ui/layers.ts";
-import { SegmentedChoice } from "../../app/ui/segmented-choice.tsx";
 import { formatBytes, getDataUrlByteSize } from "../../generation/shared/files.ts";
 import { remoteTaskErrorText } from "../../generation/tasks/node-task.ts";
+import { getNodeTypeDefinition } from "../../project/model/node-registry.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
-import { getNodeTypeDefinition } from "../model/node-registry.ts";
-import type { EditorProps } from "./features.ts";
+import { Dialog, DialogContent, DialogTitle } from "../../ui/controls/dialog.tsx";
+import { DIALOG_WIDTHS } from "../../ui/controls/layers.ts";
+import { SegmentedChoice } from "../../ui/controls/segmented-choice.tsx";
+import { type MessageKey, useTranslation } from "../../ui/i18n/runtime.ts";
+import type { EditorProps } from "../open/features.ts";
 
 const TYPES: Readonly<Record<string, MessageKey>> = {
   group: "canvas.node.group",

@@ -1,14 +1,14 @@
 import { beforeAll, expect, test } from "vitest";
+import { registerBuiltinNodeTypes } from "../../project/model/builtin-node-types.ts";
 import type { CanvasNode, ImageItem, NodeMetadata } from "../../types/canvas.ts";
 import type { NodeRemoteTaskSummary } from "../../types/remote-task.ts";
-import { registerBuiltinNodeTypes } from "../model/builtin-node-types.ts";
-import { frameSpot } from "../page/actions/capture-frame.ts";
-import { stepFontSize, toggleFreeResize, writeText } from "../page/actions/change-node.ts";
-import { deleteItem, setPrimaryItem } from "../page/actions/stack-items.ts";
-import { createCanvasDocument } from "../page/canvas-document.ts";
+import { frameSpot } from "../open/actions/capture-frame.ts";
+import { stepFontSize, toggleFreeResize, writeText } from "../open/actions/change-node.ts";
+import { deleteItem, setPrimaryItem } from "../open/actions/stack-items.ts";
+import { createBoard } from "../open/board.ts";
+import { copyEdge } from "../open/view/image-copies.ts";
 import { taskActivity } from "./bodies/remote-task-badge.tsx";
 import { imageInfo } from "./frame/image-info-label.tsx";
-import { copyEdge } from "./image-copies.ts";
 import { bodyKindOf } from "./node-body.tsx";
 import { nodeJson } from "./node-info-dialog.tsx";
 
@@ -29,7 +29,7 @@ const picture = (id: string, status: ImageItem["status"] = "success"): ImageItem
   bytes: 1,
   mimeType: "image/png",
 });
-const open = (only: CanvasNode) => createCanvasDocument({ nodes: [only] });
+const open = (only: CanvasNode) => createBoard({ nodes: [only] });
 
 beforeAll(() => registerBuiltinNodeTypes());
 
@@ -45,35 +45,35 @@ test("what a node shows depends on its entries before its own status", () => {
 test("without its first picture a stack shows the next one, or nothing of the old one", () => {
   const images = [picture("a"), { ...picture("b"), storageKey: "image:b" }, picture("c", "error")];
   const stack = node("image", { content: "blob:a", storageKey: "image:a", status: "success", images, count: 3 });
-  const document = open(stack);
-  document.set({ expandedBatchNodeIds: new Set(["n"]) });
-  deleteItem(document, "n", "a");
-  expect(document.node("n")).toMatchObject({
+  const board = open(stack);
+  board.set({ expandedBatchNodeIds: new Set(["n"]) });
+  deleteItem(board, "n", "a");
+  expect(board.node("n")).toMatchObject({
     // The same middle, and the shape of the picture that is there now.
     position: { x: 0, y: 25 },
     height: 150,
     metadata: { content: "blob:b", storageKey: "image:b", primaryImageId: "b", count: 2, status: "success" },
   });
-  expect(document.getState().expandedBatchNodeIds.size).toBe(1);
-  deleteItem(document, "n", "b");
-  expect(document.node("n")?.metadata).toMatchObject({ content: "", primaryImageId: "c", status: "error" });
-  expect(document.node("n")?.metadata.storageKey).toBeUndefined();
-  expect(document.getState().expandedBatchNodeIds.size).toBe(0);
+  expect(board.getState().expandedBatchNodeIds.size).toBe(1);
+  deleteItem(board, "n", "b");
+  expect(board.node("n")?.metadata).toMatchObject({ content: "", primaryImageId: "c", status: "error" });
+  expect(board.node("n")?.metadata.storageKey).toBeUndefined();
+  expect(board.getState().expandedBatchNodeIds.size).toBe(0);
 
-  const before = document.getState().nodes;
-  setPrimaryItem(document, "n", "c");
-  expect(document.getState().nodes).toBe(before);
+  const before = board.getState().nodes;
+  setPrimaryItem(board, "n", "c");
+  expect(board.getState().nodes).toBe(before);
 });
 
 test("typing changes the shown alternative; the font keeps its limits; a locked picture takes its ratio back", () => {
   const texts = ["a", "b"].map((id) => ({ id, status: "success" as const, content: id }));
-  const document = open(node("text", { content: "b", texts, primaryTextId: "b" }));
-  writeText(document, "n", "new");
-  expect(document.node("n")?.metadata).toMatchObject({ content: "new", texts: [{ content: "a" }, { content: "new" }] });
-  for (let i = 0; i < 20; i++) stepFontSize(document, "n", 1);
-  expect(document.node("n")?.metadata.fontSize).toBe(32);
-  for (let i = 0; i < 20; i++) stepFontSize(document, "n", -1);
-  expect(document.node("n")?.metadata.fontSize).toBe(10);
+  const board = open(node("text", { content: "b", texts, primaryTextId: "b" }));
+  writeText(board, "n", "new");
+  expect(board.node("n")?.metadata).toMatchObject({ content: "new", texts: [{ content: "a" }, { content: "new" }] });
+  for (let i = 0; i < 20; i++) stepFontSize(board, "n", 1);
+  expect(board.node("n")?.metadata.fontSize).toBe(32);
+  for (let i = 0; i < 20; i++) stepFontSize(board, "n", -1);
+  expect(board.node("n")?.metadata.fontSize).toBe(10);
 
   const image = open(node("image", { freeResize: true, naturalWidth: 300, naturalHeight: 100 }));
   toggleFreeResize(image, "n");

@@ -1,6 +1,11 @@
 import { expect, test } from "vitest";
+import {
+  findMentionQuery,
+  mentionLabels,
+  removeMentionLabelAt,
+  splitAtLabels,
+} from "../../project/graph/mention-text.ts";
 import { stackCardPlace } from "./stack-grid.ts";
-import { findMentionQuery, mentionLabels, removeMentionLabelAt, splitAtLabels } from "./text/mention-text.ts";
 import {
   DEFAULT_NODE_TOOLBAR_IDS,
   loadQuickToolsSetting,

@@ -1,5 +1,5 @@
 import type { Point, Size } from "../../types/canvas.ts";
-import { BATCH_GRID_GAP, BATCH_GRID_MAX_COLUMNS } from "../surface/node-extent.ts";
+import { BATCH_GRID_GAP, BATCH_GRID_MAX_COLUMNS } from "../open/view/node-extent.ts";
 
 /** The entry that the node itself shows. */
 export const primaryOf = <T extends { id: string }>(

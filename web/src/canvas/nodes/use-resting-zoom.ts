@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from "react";
-import { useCanvas } from "../page/canvas-context.ts";
-import type { Camera } from "../surface/camera.ts";
+import { useCanvas } from "../open/canvas-context.ts";
+import type { Camera } from "../open/view/camera.ts";
 
 const REST = 200;
 

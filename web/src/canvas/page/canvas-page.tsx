@@ -1,17 +1,17 @@
 import { useLayoutEffect, useState } from "react";
 import { Navigate, useParams } from "react-router";
-import { CanvasPagePlaceholder } from "../../app/shared/canvas-page-placeholder.tsx";
-import { NodeControls } from "../nodes/node-controls.tsx";
+import { useProjectStore } from "../../project/store/project-store.ts";
+import { CanvasPagePlaceholder } from "../../ui/shared/canvas-page-placeholder.tsx";
 import { NodeFrame } from "../nodes/node-frame.tsx";
-import { useProjectStore } from "../store/project-store.ts";
+import { importFilesIntoNode } from "../open/actions/import-into-node.ts";
+import { CanvasContext, useCanvasState } from "../open/canvas-context.ts";
+import { type CanvasSession, openSession } from "../open/canvas-session.ts";
 import { EmptyCanvasHint, ReferenceBanner } from "../surface/canvas-notices.tsx";
 import { CanvasSurface } from "../surface/canvas-surface.tsx";
 import { Minimap } from "../surface/minimap.tsx";
 import { TopControls } from "../surface/top-controls.tsx";
-import { importFilesIntoNode } from "./actions/import-into-node.ts";
-import { CanvasContext, useCanvasState } from "./canvas-context.ts";
-import { type CanvasSession, openSession } from "./canvas-session.ts";
-import { listenToKeys } from "./interaction/shortcuts.ts";
+import { NodeControls } from "./node-controls.tsx";
+import { listenToKeys } from "./shortcuts.ts";
 import "./provided-features.ts";
 
 /** The page of one canvas. An unknown one leads back to the projects. */

@@ -2,9 +2,9 @@ import { ConfigNodePanel } from "../config-node/config-node-panel.tsx";
 import { generateFromNode } from "../generation/generate-node.ts";
 import { planGroupBatch, startGroupBatch } from "../generation/group-batch.ts";
 import { retryNodeGeneration } from "../generation/retry-node.ts";
-import { provideNodeFeatures } from "../nodes/features.ts";
+import { newNodeSettings } from "../node-settings/model-change.ts";
+import { provideNodeFeatures } from "../open/features.ts";
 import { GenerationPanel } from "../prompt/generation-panel.tsx";
-import { newNodeSettings } from "../settings/model-change.ts";
 
 /** What other parts of the program bring to the nodes of a canvas. */
 provideNodeFeatures({

@@ -1,12 +1,12 @@
+import { sizeFromAspectSpec } from "../../project/model/node-size.ts";
+import { getNodeTypePreset } from "../../project/model/node-types.ts";
 import type { NodeMetadata } from "../../types/canvas.ts";
-import { sizeFromAspectSpec } from "../model/node-size.ts";
-import { getNodeTypePreset } from "../model/node-types.ts";
-import { changeNode } from "../page/actions/change-node.ts";
-import type { CanvasDocument } from "../page/canvas-document.ts";
+import { changeNode } from "../open/actions/change-node.ts";
+import type { Board } from "../open/board.ts";
 
 /** Writes settings into a node. One that waits for its picture or film takes their shape, about its middle. */
-export const changeSettings = (document: CanvasDocument, nodeId: string, patch: NodeMetadata): void =>
-  changeNode(document, nodeId, (node) => {
+export const changeSettings = (board: Board, nodeId: string, patch: NodeMetadata): void =>
+  changeNode(board, nodeId, (node) => {
     const changed = { ...node, metadata: { ...node.metadata, ...patch } };
     const takesShape = (node.type === "image" || node.type === "video") && !node.metadata.content;
     const box = getNodeTypePreset(node.type);

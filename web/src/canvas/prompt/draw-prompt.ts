@@ -1,8 +1,8 @@
 import type { AssetCandidate } from "../../generation/library/use-library-references.ts";
-import { MENTION_PATTERN, nodeToken, splitAssetMentions } from "../generation/mention-tokens.ts";
+import { mentionLabels, splitAtLabels } from "../../project/graph/mention-text.ts";
+import { MENTION_PATTERN, nodeToken, splitAssetMentions } from "../../project/graph/mention-tokens.ts";
+import type { ComposerReference } from "../../project/graph/references.ts";
 import type { ReferenceInput } from "../generation/reference-input.ts";
-import type { ComposerReference } from "../graph/references.ts";
-import { mentionLabels, splitAtLabels } from "../nodes/text/mention-text.ts";
 import { assetMentionChip, referenceLabelChip, referenceNodeChip } from "./prompt-chips.ts";
 
 export type DrawPrompt = (value: string) => (string | HTMLElement)[];

@@ -4,9 +4,9 @@ import { getModelName } from "../../generation/config/model-refs.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
 import { ModelPicker } from "../models/model-picker.tsx";
-import { useCanvas } from "../page/canvas-context.ts";
-import type { SettingsPillProps } from "../settings/contract.ts";
-import { modelChangePatch } from "../settings/model-change.ts";
+import type { SettingsPillProps } from "../node-settings/contract.ts";
+import { modelChangePatch } from "../node-settings/model-change.ts";
+import { useCanvas } from "../open/canvas-context.ts";
 import { SettingsPill } from "../settings/settings-pill.tsx";
 import { changeSettings } from "./change-settings.ts";
 
@@ -19,9 +19,9 @@ export interface GenerationControlsProps extends Pick<SettingsPillProps, "placem
 
 /** The model and the settings that a node generates with. */
 export function GenerationControls({ node, mode, config, placement }: GenerationControlsProps) {
-  const { document } = useCanvas();
+  const { board } = useCanvas();
   const openSettings = useAiConfigStore((state) => state.openConfigDialog);
-  const change = (patch: NodeMetadata) => changeSettings(document, node.id, patch);
+  const change = (patch: NodeMetadata) => changeSettings(board, node.id, patch);
   const { metadata } = node;
   return (
     <>
@@ -41,7 +41,7 @@ export function GenerationControls({ node, mode, config, placement }: Generation
         placement={placement}
         onChange={change}
         // The node's toolbar makes room for what opens there.
-        onOpenChange={(imageSettingsOpen) => document.set({ imageSettingsOpen })}
+        onOpenChange={(imageSettingsOpen) => board.set({ imageSettingsOpen })}
       />
     </>
   );

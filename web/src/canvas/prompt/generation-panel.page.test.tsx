@@ -1,18 +1,18 @@
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
-import { setUiLanguage } from "../../app/i18n/runtime.ts";
-import { Questions } from "../../app/ui/confirm.tsx";
+import { registerBuiltinNodeTypes } from "../../project/model/builtin-node-types.ts";
+import { createCanvasNode } from "../../project/model/node-factory.ts";
+import { useProjectStore } from "../../project/store/project-store.ts";
 import type { CanvasNode, Connection, NodeMetadata } from "../../types/canvas.ts";
+import { Questions } from "../../ui/controls/confirm.tsx";
+import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { ConfigNodePanel } from "../config-node/config-node-panel.tsx";
-import { registerBuiltinNodeTypes } from "../model/builtin-node-types.ts";
-import { createCanvasNode } from "../model/node-factory.ts";
-import { nodeFeatures, provideNodeFeatures } from "../nodes/features.ts";
-import { CanvasContext } from "../page/canvas-context.ts";
-import { type CanvasSession, openSession } from "../page/canvas-session.ts";
-import { useProjectStore } from "../store/project-store.ts";
+import { promptOf } from "../generation/prompt-text.ts";
+import { CanvasContext } from "../open/canvas-context.ts";
+import { type CanvasSession, openSession } from "../open/canvas-session.ts";
+import { nodeFeatures, provideNodeFeatures } from "../open/features.ts";
 import { GenerationPanel } from "./generation-panel.tsx";
-import { promptOf } from "./prompt-text.ts";
 import "../../app/styles.css";
 
 const PIXEL = "data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///ywAAAAAAQABAAACAUwAOw==";
@@ -58,7 +58,7 @@ async function show(shown: CanvasNode, others: CanvasNode[] = []) {
     </CanvasContext>,
   );
 }
-const metadata = (id: string) => session.canvas.document.node(id)?.metadata;
+const metadata = (id: string) => session.canvas.board.node(id)?.metadata;
 const button = (name: string | RegExp) => page.getByRole("button", { name, exact: typeof name === "string" });
 
 test("a prompt is kept as it is typed, in the panel and the large editor, and goes out with its lines", async () => {

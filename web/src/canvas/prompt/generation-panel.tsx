@@ -1,4 +1,4 @@
-import { useNode } from "../page/canvas-context.ts";
+import { useNode } from "../open/canvas-context.ts";
 import { PromptComposer } from "./prompt-composer.tsx";
 import { PromptPanel } from "./prompt-panel.tsx";
 

@@ -1,7 +1,7 @@
-import { translate } from "../../app/i18n/runtime.ts";
 import type { AssetCandidate } from "../../generation/library/use-library-references.ts";
+import type { ComposerReference } from "../../project/graph/references.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import type { ReferenceInput } from "../generation/reference-input.ts";
-import type { ComposerReference } from "../graph/references.ts";
 import { inputMentionLabel } from "./mention-names.ts";
 import { assetMentionChip, inputPreviewUrl, referenceLabelChip, referenceNodeChip } from "./prompt-chips.ts";
 

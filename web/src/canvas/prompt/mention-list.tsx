@@ -1,5 +1,5 @@
 import { useEffect, useRef } from "react";
-import { cn } from "../../app/ui/cn.ts";
+import { cn } from "../../ui/controls/cn.ts";
 import { KIND_ICONS } from "./kind-icons.ts";
 import type { MentionCandidate, MentionGroup } from "./mention-candidates.ts";
 

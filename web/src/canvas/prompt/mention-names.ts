@@ -1,6 +1,6 @@
-import { translate } from "../../app/i18n/runtime.ts";
 import type { AssetCandidate } from "../../generation/library/use-library-references.ts";
-import { MENTION_PATTERN } from "../generation/mention-tokens.ts";
+import { MENTION_PATTERN } from "../../project/graph/mention-tokens.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import type { ReferenceInput } from "../generation/reference-input.ts";
 
 /** What an input is called among the others of its kind. */

@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { setUiLanguage } from "../../app/i18n/runtime.ts";
+import type { ComposerReference } from "../../project/graph/references.ts";
+import { createCanvasNode } from "../../project/model/node-factory.ts";
 import type { ImageItem, NodeMetadata } from "../../types/canvas.ts";
-import { resolveNodeSettingsConfig } from "../generation/node-config.ts";
+import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { composeNodeRequest } from "../generation/node-request.ts";
 import { TestCanvas } from "../generation/test-canvas.ts";
-import type { ComposerReference } from "../graph/references.ts";
-import { createCanvasNode } from "../model/node-factory.ts";
+import { resolveNodeSettingsConfig } from "../node-settings/node-config.ts";
 import { mentionReferences } from "./mention-references.ts";
 import { relabelMentions } from "./relabel-mentions.ts";
 

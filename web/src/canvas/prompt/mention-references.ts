@@ -1,8 +1,13 @@
+import {
+  type ComposerReference,
+  nodeImageUrl,
+  type ReferenceKind,
+  referenceLabel,
+} from "../../project/graph/references.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { CanvasNode, Connection, GenerationMode } from "../../types/canvas.ts";
 import { inputsSourceOf, needsStrictReferences, ownPictures } from "../generation/node-request.ts";
 import { collectUpstreamInputs, flattenInputs } from "../generation/upstream-inputs.ts";
-import { type ComposerReference, nodeImageUrl, type ReferenceKind, referenceLabel } from "../graph/references.ts";
 
 export interface MentionSource {
   node: CanvasNode;

@@ -3,16 +3,16 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
 import "../../app/styles.css";
-import { setUiLanguage } from "../../app/i18n/runtime.ts";
+import type { AssetCandidate } from "../../generation/library/use-library-references.ts";
+import type { ComposerReference } from "../../project/graph/references.ts";
 import {
   DropdownMenu,
   DropdownMenuContent,
   DropdownMenuItem,
   DropdownMenuTrigger,
-} from "../../app/ui/dropdown-menu.tsx";
-import type { AssetCandidate } from "../../generation/library/use-library-references.ts";
+} from "../../ui/controls/dropdown-menu.tsx";
+import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import type { ReferenceInput } from "../generation/reference-input.ts";
-import type { ComposerReference } from "../graph/references.ts";
 import { ComposedPromptBox, PromptBox } from "./prompt-box.tsx";
 
 const PIXEL = "data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///ywAAAAAAQABAAACAUwAOw==";

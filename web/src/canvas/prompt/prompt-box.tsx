@@ -1,8 +1,8 @@
 import { type CSSProperties, useMemo } from "react";
-import { useTranslation } from "../../app/i18n/runtime.ts";
 import type { AssetCandidate } from "../../generation/library/use-library-references.ts";
+import type { ComposerReference } from "../../project/graph/references.ts";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
 import type { ReferenceInput } from "../generation/reference-input.ts";
-import type { ComposerReference } from "../graph/references.ts";
 import { drawLabels, drawTokens } from "./draw-prompt.ts";
 import { MentionBox } from "./mention-box.tsx";
 import { inputCandidates, referenceCandidates } from "./mention-candidates.ts";

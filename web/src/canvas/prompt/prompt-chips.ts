@@ -1,9 +1,9 @@
-import { translate } from "../../app/i18n/runtime.ts";
-import { cn } from "../../app/ui/cn.ts";
 import type { AssetCandidate } from "../../generation/library/use-library-references.ts";
-import { assetToken, nodeToken } from "../generation/mention-tokens.ts";
+import { assetToken, nodeToken } from "../../project/graph/mention-tokens.ts";
+import type { ComposerReference } from "../../project/graph/references.ts";
+import { cn } from "../../ui/controls/cn.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import type { ReferenceInput } from "../generation/reference-input.ts";
-import type { ComposerReference } from "../graph/references.ts";
 
 const CHIP = "mx-0.5 inline-flex items-center align-middle select-all cursor-default";
 const TEXT_CHIP = "h-6 rounded-md border border-(--canvas-border) bg-item-hover px-1.5 text-xs";

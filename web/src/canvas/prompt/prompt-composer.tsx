@@ -1,26 +1,26 @@
 import { X } from "lucide-react";
 import { useMemo } from "react";
-import { useTranslation } from "../../app/i18n/runtime.ts";
-import { IconButton } from "../../app/ui/icon-button.tsx";
 import { useLocalAiConfig } from "../../generation/config/ai-config-store.ts";
 import { useLibraryAssetCandidates } from "../../generation/library/use-library-references.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
-import { resolveNodeSettingsConfig } from "../generation/node-config.ts";
+import { IconButton } from "../../ui/controls/icon-button.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { needsStrictReferences } from "../generation/node-request.ts";
-import { changeMetadata } from "../page/actions/change-node.ts";
-import { useCanvas } from "../page/canvas-context.ts";
+import { promptOf } from "../generation/prompt-text.ts";
+import { useUpstreamInputs } from "../generation/use-inputs.ts";
+import { resolveNodeSettingsConfig } from "../node-settings/node-config.ts";
+import { changeMetadata } from "../open/actions/change-node.ts";
+import { useCanvas } from "../open/canvas-context.ts";
 import { RequestPreview } from "../settings/request-preview.tsx";
 import { ComposedPromptBox } from "./prompt-box.tsx";
 import { PANEL } from "./prompt-panel.tsx";
-import { promptOf } from "./prompt-text.ts";
 import { ReferencesStrip } from "./references-strip.tsx";
-import { useUpstreamInputs } from "./use-inputs.ts";
 import { useRevealedPanel } from "./use-revealed-panel.ts";
 
 /** The panel below a configuration node, in which its prompt is composed of what is connected. */
 export function PromptComposer({ node }: { node: CanvasNode }) {
   const { t } = useTranslation();
-  const { document } = useCanvas();
+  const { board } = useCanvas();
   const general = useLocalAiConfig();
   const mode = node.metadata.generationMode ?? "image";
   const config = useMemo(() => resolveNodeSettingsConfig(general, node, mode), [general, node, mode]);
@@ -39,12 +39,12 @@ export function PromptComposer({ node }: { node: CanvasNode }) {
         icon={X}
         label={t("common.close")}
         className="absolute top-3 right-3 text-(--canvas-muted)"
-        onClick={() => document.set({ dialogNodeId: null })}
+        onClick={() => board.set({ dialogNodeId: null })}
       />
       <ReferencesStrip nodeId={node.id} />
       <ComposedPromptBox
         value={promptOf(node.metadata)}
-        onChange={(composerContent) => changeMetadata(document, node.id, { composerContent })}
+        onChange={(composerContent) => changeMetadata(board, node.id, { composerContent })}
         inputs={inputs}
         assetCandidates={assetCandidates}
         autoFocus={panel.isFresh}

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
-import { useTranslation } from "../../app/i18n/runtime.ts";
-import { Dialog, DialogContent, DialogTitle } from "../../app/ui/dialog.tsx";
-import { DIALOG_WIDTHS } from "../../app/ui/layers.ts";
+import { Dialog, DialogContent, DialogTitle } from "../../ui/controls/dialog.tsx";
+import { DIALOG_WIDTHS } from "../../ui/controls/layers.ts";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { ReferencesStrip } from "./references-strip.tsx";
 
 /** The same prompt with more room. Everything is kept as it is typed. */

@@ -1,39 +1,39 @@
 import { Maximize2 } from "lucide-react";
 import { useMemo, useState } from "react";
-import { type MessageKey, useTranslation } from "../../app/i18n/runtime.ts";
-import { IconButton } from "../../app/ui/icon-button.tsx";
-import { Z_LAYERS } from "../../app/ui/layers.ts";
 import { useLocalAiConfig } from "../../generation/config/ai-config-store.ts";
 import { useLibraryAssetCandidates } from "../../generation/library/use-library-references.ts";
 import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { CanvasNode, GenerationMode } from "../../types/canvas.ts";
-import { resolveNodeSettingsConfig } from "../generation/node-config.ts";
-import { useNodeFeature } from "../nodes/features.ts";
-import { askToStopGeneration } from "../page/actions/stop-generation.ts";
-import { useCanvas } from "../page/canvas-context.ts";
-import type { CanvasState } from "../page/canvas-document.ts";
-import { currentCanvas } from "../page/canvas-session.ts";
+import { IconButton } from "../../ui/controls/icon-button.tsx";
+import { Z_LAYERS } from "../../ui/controls/layers.ts";
+import { type MessageKey, useTranslation } from "../../ui/i18n/runtime.ts";
+import { generationModeOf, isEditing } from "../generation/prompt-text.ts";
+import { usePickedNodes } from "../generation/use-inputs.ts";
+import { resolveNodeSettingsConfig } from "../node-settings/node-config.ts";
+import { askToStopGeneration } from "../open/actions/stop-generation.ts";
+import type { CanvasState } from "../open/board.ts";
+import { useCanvas } from "../open/canvas-context.ts";
+import { currentCanvas } from "../open/canvas-session.ts";
+import { useNodeFeature } from "../open/features.ts";
 import { RequestPreview } from "../settings/request-preview.tsx";
 import { GenerationControls } from "./generation-controls.tsx";
 import { mentionReferences } from "./mention-references.ts";
 import { PromptBox } from "./prompt-box.tsx";
 import { PromptEditorDialog } from "./prompt-editor-dialog.tsx";
-import { generationModeOf, isEditing } from "./prompt-text.ts";
 import { ReferencesStrip } from "./references-strip.tsx";
 import { RunButton } from "./run-button.tsx";
-import { usePickedNodes } from "./use-inputs.ts";
 import { usePromptText } from "./use-prompt-text.ts";
 import { useRevealedPanel } from "./use-revealed-panel.ts";
 import { useIsRunning } from "./use-running.ts";
 
 function useMentionReferences(node: CanvasNode, mode: GenerationMode, config: AiConfig) {
-  const { document } = useCanvas();
+  const { board } = useCanvas();
   const { language } = useTranslation();
   const read = ({ nodes, connections }: CanvasState) => mentionReferences({ node, mode, config, nodes, connections });
-  const nodes = usePickedNodes((state) => read(state).flatMap(({ nodeId }) => document.node(nodeId) ?? []));
+  const nodes = usePickedNodes((state) => read(state).flatMap(({ nodeId }) => board.node(nodeId) ?? []));
   // biome-ignore lint/correctness/useExhaustiveDependencies: the nodes tell when to read anew; labels are words.
-  return useMemo(() => read(document.getState()), [nodes, mode, config, language]);
+  return useMemo(() => read(board.getState()), [nodes, mode, config, language]);
 }
 
 function placeholderOf(node: CanvasNode): MessageKey {

@@ -1,14 +1,14 @@
 import { File, X } from "lucide-react";
 import { HoverCard } from "radix-ui";
-import { useTranslation } from "../../app/i18n/runtime.ts";
-import { cn } from "../../app/ui/cn.ts";
-import { FOCUS_RING } from "../../app/ui/focus.ts";
-import { Z_LAYERS } from "../../app/ui/layers.ts";
+import { nodeImageUrl, referenceKindOf, referenceTextOf } from "../../project/graph/references.ts";
+import { useAssetUrl } from "../../project/media/use-asset-url.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
+import { cn } from "../../ui/controls/cn.ts";
+import { FOCUS_RING } from "../../ui/controls/focus.ts";
+import { Z_LAYERS } from "../../ui/controls/layers.ts";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { nodeImageReferences } from "../generation/upstream-inputs.ts";
-import { nodeImageUrl, referenceKindOf, referenceTextOf } from "../graph/references.ts";
-import { useAssetUrl } from "../media/use-asset-url.ts";
-import { useNode } from "../page/canvas-context.ts";
+import { useNode } from "../open/canvas-context.ts";
 import { KIND_ICONS } from "./kind-icons.ts";
 
 const HOVER_DELAY = 150;

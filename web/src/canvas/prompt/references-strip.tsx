@@ -1,14 +1,14 @@
 import { Plus } from "lucide-react";
 import { useShallow } from "zustand/react/shallow";
-import { useTranslation } from "../../app/i18n/runtime.ts";
-import { cn } from "../../app/ui/cn.ts";
-import { FOCUS_RING } from "../../app/ui/focus.ts";
-import { Tooltip } from "../../app/ui/tooltip.tsx";
-import { directReferenceNodes, groupReferenceMembers } from "../graph/references.ts";
-import { useCanvas, useCanvasState } from "../page/canvas-context.ts";
-import type { CanvasState } from "../page/canvas-document.ts";
-import { disconnectReference } from "../page/interaction/connection-drag.ts";
-import { startReferenceSelection } from "../page/interaction/reference-selection.ts";
+import { directReferenceNodes, groupReferenceMembers } from "../../project/graph/references.ts";
+import { cn } from "../../ui/controls/cn.ts";
+import { FOCUS_RING } from "../../ui/controls/focus.ts";
+import { Tooltip } from "../../ui/controls/tooltip.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
+import type { CanvasState } from "../open/board.ts";
+import { useCanvas, useCanvasState } from "../open/canvas-context.ts";
+import { disconnectReference } from "../open/gestures/connection-drag.ts";
+import { startReferenceSelection } from "../open/gestures/reference-selection.ts";
 import { ReferenceThumb } from "./reference-thumb.tsx";
 
 /** The connected nodes and the members of connected groups, each after the node that it comes through. */
@@ -28,7 +28,7 @@ export interface ReferencesStripProps {
 /** What is connected to a node, and the way to connect more. */
 export function ReferencesStrip({ nodeId, onSelect }: ReferencesStripProps) {
   const { t } = useTranslation();
-  const { document } = useCanvas();
+  const { board } = useCanvas();
   const ids = useCanvasState(useShallow((state) => sourcesAndNodes(state, nodeId)));
   return (
     <section aria-label={t("canvas.references.title")} className="flex min-w-0 flex-col gap-1.5">
@@ -40,7 +40,7 @@ export function ReferencesStrip({ nodeId, onSelect }: ReferencesStripProps) {
             <ReferenceThumb
               key={`${source} ${id}`}
               nodeId={id}
-              onDisconnect={() => disconnectReference(document, source, nodeId)}
+              onDisconnect={() => disconnectReference(board, source, nodeId)}
             />
           ) : null;
         })}
@@ -54,7 +54,7 @@ export function ReferencesStrip({ nodeId, onSelect }: ReferencesStripProps) {
             )}
             onClick={() => {
               onSelect?.();
-              startReferenceSelection(document, nodeId);
+              startReferenceSelection(board, nodeId);
             }}
           >
             <Plus className="size-4" aria-hidden />

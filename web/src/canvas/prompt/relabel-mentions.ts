@@ -1,5 +1,5 @@
-import type { ComposerReference } from "../graph/references.ts";
-import { mentionLabels, splitAtLabels } from "../nodes/text/mention-text.ts";
+import { mentionLabels, splitAtLabels } from "../../project/graph/mention-text.ts";
+import type { ComposerReference } from "../../project/graph/references.ts";
 
 /**
  * Calls each mention in a prompt what its reference is called now: "Image 1" must not turn into another picture when

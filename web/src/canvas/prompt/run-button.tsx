@@ -1,7 +1,7 @@
 import { ArrowUp, Square } from "lucide-react";
-import { useTranslation } from "../../app/i18n/runtime.ts";
-import { cn } from "../../app/ui/cn.ts";
-import { FOCUS_RING } from "../../app/ui/focus.ts";
+import { cn } from "../../ui/controls/cn.ts";
+import { FOCUS_RING } from "../../ui/controls/focus.ts";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
 
 export interface RunButtonProps {
   isRunning: boolean;

@@ -1,9 +1,9 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import type { ComposerReference } from "../../project/graph/references.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
-import type { ComposerReference } from "../graph/references.ts";
-import { changeMetadata } from "../page/actions/change-node.ts";
-import { useCanvas } from "../page/canvas-context.ts";
-import { isEditing, promptOf, promptPatch, promptToSendAgain } from "./prompt-text.ts";
+import { isEditing, promptOf, promptPatch, promptToSendAgain } from "../generation/prompt-text.ts";
+import { changeMetadata } from "../open/actions/change-node.ts";
+import { useCanvas } from "../open/canvas-context.ts";
 import { relabelMentions } from "./relabel-mentions.ts";
 
 /** A picture was asked for before it took the first place among the references of its own node. */
@@ -19,17 +19,17 @@ function textToStartWith(node: CanvasNode, references: readonly ComposerReferenc
 
 /** Tells once after each undo and redo, in the render that shows what came back. */
 function useRestored(): () => boolean {
-  const { document } = useCanvas();
+  const { board } = useCanvas();
   const isRestored = useRef(false);
   const [, showAgain] = useState(0);
   useEffect(
     () =>
-      document.onContent(({ origin }) => {
+      board.onContent(({ origin }) => {
         if (origin !== "restore") return;
         isRestored.current = true;
         showAgain((times) => times + 1);
       }),
-    [document],
+    [board],
   );
   return () => {
     const was = isRestored.current;
@@ -43,13 +43,13 @@ function useRestored(): () => boolean {
  * what undo brings back at once.
  */
 export function usePromptText(node: CanvasNode, references: readonly ComposerReference[]) {
-  const { document } = useCanvas();
+  const { board } = useCanvas();
   const wasRestored = useRestored();
   const [text, setText] = useState(() => textToStartWith(node, references));
   const write = (next: string) => {
     setText(next);
-    const current = document.node(node.id);
-    if (current) changeMetadata(document, node.id, promptPatch(current, next));
+    const current = board.node(node.id);
+    if (current) changeMetadata(board, node.id, promptPatch(current, next));
   };
 
   const wasEditing = isEditing(node);

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from "react";
-import { useCanvas } from "../page/canvas-context.ts";
-import type { OpenCanvas } from "../page/open-canvas.ts";
+import { useCanvas } from "../open/canvas-context.ts";
+import type { OpenCanvas } from "../open/open-canvas.ts";
 
 /** Kept free around a panel, in pixels; the toolbar stands along the lower edge. */
 const MARGIN = 16;
@@ -8,8 +8,8 @@ const TOOLBAR = 84;
 const REVEAL_MS = 200;
 
 /** Moves the view just as far as the panel of a node needs to be seen whole. */
-function reveal({ document, camera }: OpenCanvas, nodeId: string, panel: HTMLElement) {
-  const node = document.node(nodeId);
+function reveal({ board, camera }: OpenCanvas, nodeId: string, panel: HTMLElement) {
+  const node = board.node(nodeId);
   if (!node) return;
   const view = camera.get();
   const { width, height } = camera.surface();
@@ -28,12 +28,12 @@ function reveal({ document, camera }: OpenCanvas, nodeId: string, panel: HTMLEle
 export function useRevealedPanel(nodeId: string) {
   const canvas = useCanvas();
   const ref = useRef<HTMLElement>(null);
-  const [isFresh] = useState(() => canvas.document.getState().freshNodeId === nodeId);
+  const [isFresh] = useState(() => canvas.board.getState().freshNodeId === nodeId);
   const show = useCallback(() => {
     if (ref.current) reveal(canvas, nodeId, ref.current);
   }, [canvas, nodeId]);
   useEffect(() => {
-    canvas.document.set({ freshNodeId: null });
+    canvas.board.set({ freshNodeId: null });
     if (isFresh) show();
   }, [canvas, isFresh, show]);
   return { ref, isFresh, show };

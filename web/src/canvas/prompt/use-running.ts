@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from "react";
 import { isTaskOfNode, useRemoteTaskStore } from "../../generation/tasks/task-store.ts";
 import { isActiveRemoteStatus } from "../../types/remote-task.ts";
-import { useCanvas, useCanvasState } from "../page/canvas-context.ts";
+import { useCanvas, useCanvasState } from "../open/canvas-context.ts";
 
 /** Whether something is being made for the node, here or by a service that takes its time. */
 export function useIsRunning(nodeId: string): boolean {

@@ -1,7 +1,4 @@
 import { useId, useState } from "react";
-import { useTranslation } from "../../app/i18n/runtime.ts";
-import { NumericChoiceGrid } from "../../app/ui/numeric-choice-grid.tsx";
-import { Textarea } from "../../app/ui/textarea.tsx";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import {
   AUDIO_FORMATS,
@@ -12,6 +9,9 @@ import {
   normalizeAudioVoice,
 } from "../../generation/config/audio-options.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
+import { NumericChoiceGrid } from "../../ui/controls/numeric-choice-grid.tsx";
+import { Textarea } from "../../ui/controls/textarea.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { DefaultsFooter } from "./defaults-footer.tsx";
 import { Choices, COUNT_GRID, type PanelProps, PanelSection } from "./panel-parts.tsx";
 import { audioSummary } from "./settings-summary.ts";

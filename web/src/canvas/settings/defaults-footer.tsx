@@ -1,11 +1,11 @@
-import { useTranslation } from "../../app/i18n/runtime.ts";
-import { Button } from "../../app/ui/button.tsx";
-import { notify } from "../../app/ui/notify.tsx";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { GenerationMode } from "../../types/canvas.ts";
+import { Button } from "../../ui/controls/button.tsx";
+import { notify } from "../../ui/controls/notify.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
+import { clearOverridesPatch, nodeOverridesAny } from "../node-settings/settings-keys.ts";
 import type { PanelProps } from "./panel-parts.tsx";
-import { clearOverridesPatch, nodeOverridesAny } from "./settings-keys.ts";
 
 export interface DefaultsFooterProps extends Omit<PanelProps, "config"> {
   mode: GenerationMode;

@@ -1,10 +1,10 @@
 import { useMemo } from "react";
-import { useTranslation } from "../../app/i18n/runtime.ts";
-import { InlineNotice } from "../../app/ui/inline-notice.tsx";
 import { fillMediaSlots } from "../../generation/adapters/fal/input.ts";
 import type { FalMediaSlot } from "../../lib/models/fal/profile.ts";
+import { useAssetUrl } from "../../project/media/use-asset-url.ts";
 import type { ReferenceImage } from "../../types/media.ts";
-import { useAssetUrl } from "../media/use-asset-url.ts";
+import { InlineNotice } from "../../ui/controls/inline-notice.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { Collapsible } from "./parameter-form.tsx";
 import { checkRequest, failureOf, type ParameterSource } from "./parameter-values.ts";
 import type { ComposedRequest } from "./request-preview.tsx";

@@ -1,4 +1,3 @@
-import { translate } from "../../app/i18n/runtime.ts";
 import {
   IMAGE_DIMENSION_STEP,
   normalizeImageQuality,
@@ -6,6 +5,7 @@ import {
   sizeForRatio,
 } from "../../generation/protocols/image-sizes.ts";
 import type { Size } from "../../types/canvas.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 
 export const IMAGE_QUALITIES = [
   { value: "auto" },

@@ -1,15 +1,15 @@
 import { ChevronRight } from "lucide-react";
 import { useId, useState } from "react";
-import { useTranslation } from "../../app/i18n/runtime.ts";
-import { cn } from "../../app/ui/cn.ts";
-import { FOCUS_RING } from "../../app/ui/focus.ts";
-import { NumericChoiceGrid } from "../../app/ui/numeric-choice-grid.tsx";
-import { OptionPill } from "../../app/ui/option-pill.tsx";
-import { Switch } from "../../app/ui/switch.tsx";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
-import { getFalProfileForConfig } from "../generation/fal-config.ts";
-import { clampGenerationCount } from "../generation/node-config.ts";
+import { cn } from "../../ui/controls/cn.ts";
+import { FOCUS_RING } from "../../ui/controls/focus.ts";
+import { NumericChoiceGrid } from "../../ui/controls/numeric-choice-grid.tsx";
+import { OptionPill } from "../../ui/controls/option-pill.tsx";
+import { Switch } from "../../ui/controls/switch.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
+import { getFalProfileForConfig } from "../node-settings/fal-config.ts";
+import { clampGenerationCount } from "../node-settings/node-config.ts";
 import { DefaultsFooter } from "./defaults-footer.tsx";
 import {
   alignDimension,

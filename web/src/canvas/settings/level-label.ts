@@ -1,4 +1,4 @@
-import { hasTranslation, translateKey } from "../../app/i18n/runtime.ts";
+import { hasTranslation, translateKey } from "../../ui/i18n/runtime.ts";
 
 /** The word for a level such as "high"; a level that only its model knows stands for itself. */
 export function levelLabel(level: string): string {

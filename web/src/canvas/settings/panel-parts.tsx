@@ -1,10 +1,10 @@
 import type { ReactNode } from "react";
-import { cn } from "../../app/ui/cn.ts";
-import { NumberField } from "../../app/ui/number-field.tsx";
-import { OptionPill } from "../../app/ui/option-pill.tsx";
-import { SettingsSection } from "../../app/ui/settings-section.tsx";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { NodeMetadata, Size } from "../../types/canvas.ts";
+import { cn } from "../../ui/controls/cn.ts";
+import { NumberField } from "../../ui/controls/number-field.tsx";
+import { OptionPill } from "../../ui/controls/option-pill.tsx";
+import { SettingsSection } from "../../ui/controls/settings-section.tsx";
 
 export interface PanelProps {
   /** The settings that hold for the node. */

@@ -1,10 +1,10 @@
 import { useState } from "react";
-import { translateKey, useTranslation } from "../../app/i18n/runtime.ts";
-import { cn } from "../../app/ui/cn.ts";
-import { Input } from "../../app/ui/input.tsx";
-import { OptionSelect } from "../../app/ui/select.tsx";
-import { Switch } from "../../app/ui/switch.tsx";
 import type { FalField, Json } from "../../lib/models/fal/profile.ts";
+import { cn } from "../../ui/controls/cn.ts";
+import { Input } from "../../ui/controls/input.tsx";
+import { OptionSelect } from "../../ui/controls/select.tsx";
+import { Switch } from "../../ui/controls/switch.tsx";
+import { translateKey, useTranslation } from "../../ui/i18n/runtime.ts";
 
 export interface ParameterControlProps {
   field: FalField;

@@ -1,10 +1,10 @@
 import { ChevronRight } from "lucide-react";
 import { type ReactNode, useMemo, useState } from "react";
-import { translateKey, useTranslation } from "../../app/i18n/runtime.ts";
-import { cn } from "../../app/ui/cn.ts";
-import { FOCUS_RING } from "../../app/ui/focus.ts";
-import { InlineNotice } from "../../app/ui/inline-notice.tsx";
 import type { FalField, FalProfile, Json } from "../../lib/models/fal/profile.ts";
+import { cn } from "../../ui/controls/cn.ts";
+import { FOCUS_RING } from "../../ui/controls/focus.ts";
+import { InlineNotice } from "../../ui/controls/inline-notice.tsx";
+import { translateKey, useTranslation } from "../../ui/i18n/runtime.ts";
 import type { PanelProps } from "./panel-parts.tsx";
 import { ParameterControl } from "./parameter-control.tsx";
 import { checkParameters, failureOf, parameterPatch, shownParameters } from "./parameter-values.ts";

@@ -5,8 +5,8 @@ import type { FalField, FalProfile, Json } from "../../lib/models/fal/profile.ts
 import { buildFalProviderOptions, readProviderParams } from "../../lib/models/fal/provider-options.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { NodeMetadata } from "../../types/canvas.ts";
-import { FAL_COMMON_FIELD_KEYS, FAL_COMMON_METADATA_KEYS, falDefaultValueText } from "../generation/fal-config.ts";
 import type { GenerationRequestContext } from "../generation/reference-input.ts";
+import { FAL_COMMON_FIELD_KEYS, FAL_COMMON_METADATA_KEYS, falDefaultValueText } from "../node-settings/fal-config.ts";
 
 export interface ParameterSource {
   profile: FalProfile;

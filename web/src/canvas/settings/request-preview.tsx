@@ -1,14 +1,14 @@
 import { useMemo } from "react";
-import { useTranslation } from "../../app/i18n/runtime.ts";
 import { useLibraryAssetResolver } from "../../generation/library/use-library-references.ts";
 import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
 import { formatGenerationError } from "../../generation/tasks/errors.ts";
-import { getFalProfileForConfig } from "../generation/fal-config.ts";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { composeNodeRequest, inputsSourceOf } from "../generation/node-request.ts";
 import type { GenerationRequestContext } from "../generation/reference-input.ts";
-import { useCanvas, useCanvasState } from "../page/canvas-context.ts";
-import { useUpstreamInputs } from "../prompt/use-inputs.ts";
-import type { RequestPreviewProps } from "./contract.ts";
+import { useUpstreamInputs } from "../generation/use-inputs.ts";
+import type { RequestPreviewProps } from "../node-settings/contract.ts";
+import { getFalProfileForConfig } from "../node-settings/fal-config.ts";
+import { useCanvas, useCanvasState } from "../open/canvas-context.ts";
 import { EndpointPreview } from "./endpoint-preview.tsx";
 import { WorkflowPreview } from "./workflow-preview.tsx";
 
@@ -38,7 +38,7 @@ function StrictPreview({ node, mode, config, prompt, profile, workflow }: Strict
 }
 
 function useComposedRequest({ node, mode, config, prompt }: RequestPreviewProps): ComposedRequest {
-  const { document } = useCanvas();
+  const { board } = useCanvas();
   const { language } = useTranslation();
   const resolveAsset = useLibraryAssetResolver();
   const sourceId = useCanvasState(({ nodes, connections }) =>
@@ -47,7 +47,7 @@ function useComposedRequest({ node, mode, config, prompt }: RequestPreviewProps)
   const inputs = useUpstreamInputs(sourceId, { strictReferences: true });
   // biome-ignore lint/correctness/useExhaustiveDependencies: the node, its inputs and the language tell when to compose anew.
   return useMemo(() => {
-    const { nodes, connections } = document.getState();
+    const { nodes, connections } = board.getState();
     try {
       return {
         context: composeNodeRequest({ nodeId: node.id, mode, config, prompt, nodes, connections, resolveAsset }),
@@ -55,5 +55,5 @@ function useComposedRequest({ node, mode, config, prompt }: RequestPreviewProps)
     } catch (error) {
       return { error: formatGenerationError(error) };
     }
-  }, [node, inputs, mode, config, prompt, resolveAsset, document, language]);
+  }, [node, inputs, mode, config, prompt, resolveAsset, board, language]);
 }

@@ -1,10 +1,10 @@
-import { translate } from "../../app/i18n/runtime.ts";
 import { audioFormatLabel, audioSpeedLabel, audioVoiceLabel } from "../../generation/config/audio-options.ts";
 import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { GenerationMode } from "../../types/canvas.ts";
-import { getFalProfileForConfig } from "../generation/fal-config.ts";
-import { clampGenerationCount } from "../generation/node-config.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
+import { getFalProfileForConfig } from "../node-settings/fal-config.ts";
+import { clampGenerationCount } from "../node-settings/node-config.ts";
 import { imageSizeLabel } from "./image-options.ts";
 import { levelLabel } from "./level-label.ts";
 import { videoQualityLabel, videoSecondsLabel, videoSizeLabel } from "./video-options.ts";

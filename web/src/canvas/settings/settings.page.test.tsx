@@ -2,16 +2,16 @@ import { useState } from "react";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
-import { setUiLanguage } from "../../app/i18n/runtime.ts";
 import { useAiConfigStore, useLocalAiConfig } from "../../generation/config/ai-config-store.ts";
 import { normalizeChannel } from "../../generation/config/channels.ts";
 import { DEFAULT_AI_CONFIG } from "../../generation/config/defaults.ts";
+import { createCanvasNode } from "../../project/model/node-factory.ts";
 import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
-import { resolveNodeSettingsConfig } from "../generation/node-config.ts";
-import { createCanvasNode } from "../model/node-factory.ts";
-import { CanvasContext } from "../page/canvas-context.ts";
-import { createCanvasDocument } from "../page/canvas-document.ts";
-import { openCanvas } from "../page/open-canvas.ts";
+import { setUiLanguage } from "../../ui/i18n/runtime.ts";
+import { resolveNodeSettingsConfig } from "../node-settings/node-config.ts";
+import { createBoard } from "../open/board.ts";
+import { CanvasContext } from "../open/canvas-context.ts";
+import { openCanvas } from "../open/open-canvas.ts";
 import { RequestPreview } from "./request-preview.tsx";
 import { SettingsPill } from "./settings-pill.tsx";
 import "../../app/styles.css";
@@ -159,7 +159,7 @@ test("the preview shows which picture takes which place, and which has none", as
   const connections = pictures.map(({ id }) => ({ id, fromNodeId: id, toNodeId: target.id }));
   const canvas = openCanvas({
     ...{ projectId: "p", canvasId: "c", viewport: { x: 0, y: 0, k: 1 } },
-    content: { ...createCanvasDocument().getState(), nodes: [target, ...pictures], connections },
+    content: { ...createBoard().getState(), nodes: [target, ...pictures], connections },
   });
   const config = resolveNodeSettingsConfig(useAiConfigStore.getState().config, target, "video");
   await render(
@@ -175,7 +175,7 @@ test("the preview shows which picture takes which place, and which has none", as
   expect(rows()).toEqual(["First frame · RequiredDawn", "Last frame · RequiredNoon", "Extra image 3 · OptionalDusk"]);
   await expect.element(page.getByRole("alert")).toHaveTextContent("fal_extra_references");
 
-  canvas.document.edit({ connections: connections.slice(0, 1) });
+  canvas.board.edit({ connections: connections.slice(0, 1) });
   await expect.poll(rows).toEqual(["First frame · RequiredDawn", "Last frame · RequiredMissing"]);
   await expect.element(page.getByRole("alert")).toHaveTextContent("fal_missing_reference");
   canvas.dispose();

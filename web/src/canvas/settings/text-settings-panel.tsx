@@ -1,7 +1,7 @@
-import { useTranslation } from "../../app/i18n/runtime.ts";
-import { NumericChoiceGrid } from "../../app/ui/numeric-choice-grid.tsx";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
-import { clampGenerationCount } from "../generation/node-config.ts";
+import { NumericChoiceGrid } from "../../ui/controls/numeric-choice-grid.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
+import { clampGenerationCount } from "../node-settings/node-config.ts";
 import { DefaultsFooter } from "./defaults-footer.tsx";
 import { levelLabel } from "./level-label.ts";
 import { Choices, COUNT_GRID, type PanelProps, PanelSection, wholeWithin } from "./panel-parts.tsx";

@@ -1,9 +1,9 @@
-import { translate } from "../../app/i18n/runtime.ts";
 import { parsePixelSize } from "../../generation/protocols/image-sizes.ts";
 import { videoResolutionName, videoSizeFromRatio } from "../../generation/protocols/video-settings.ts";
 import type { AutodlWorkflow } from "../../lib/models/autodl/workflows.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
-import { workflowAllowsSeconds } from "../generation/workflow-settings.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
+import { workflowAllowsSeconds } from "../node-settings/workflow-settings.ts";
 
 export const VIDEO_QUALITIES = ["720", "480"];
 export const VIDEO_SECONDS = [6, 10, 12, 16, 20];

@@ -1,10 +1,10 @@
-import { useTranslation } from "../../app/i18n/runtime.ts";
-import { NumericChoiceGrid } from "../../app/ui/numeric-choice-grid.tsx";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { parsePixelSize } from "../../generation/protocols/image-sizes.ts";
 import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
-import { getFalProfileForConfig } from "../generation/fal-config.ts";
+import { NumericChoiceGrid } from "../../ui/controls/numeric-choice-grid.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
+import { getFalProfileForConfig } from "../node-settings/fal-config.ts";
 import { DefaultsFooter } from "./defaults-footer.tsx";
 import { Choices, DimensionFields, type PanelProps, PanelSection, ShapeChoice, wholeWithin } from "./panel-parts.tsx";
 import { ParameterForm } from "./parameter-form.tsx";

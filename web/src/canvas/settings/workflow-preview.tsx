@@ -1,8 +1,8 @@
 import { useMemo } from "react";
-import { useTranslation } from "../../app/i18n/runtime.ts";
-import { InlineNotice } from "../../app/ui/inline-notice.tsx";
 import { bindAutodlReferences } from "../../generation/adapters/autodl/references.ts";
 import type { AutodlWorkflow } from "../../lib/models/autodl/workflows.ts";
+import { InlineNotice } from "../../ui/controls/inline-notice.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { Collapsible } from "./parameter-form.tsx";
 import { failureOf } from "./parameter-values.ts";
 import type { ComposedRequest } from "./request-preview.tsx";

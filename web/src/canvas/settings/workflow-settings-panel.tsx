@@ -1,7 +1,7 @@
-import { useTranslation } from "../../app/i18n/runtime.ts";
-import { InlineNotice } from "../../app/ui/inline-notice.tsx";
-import { NumericChoiceGrid } from "../../app/ui/numeric-choice-grid.tsx";
 import type { AutodlMediaSlot, AutodlWorkflow } from "../../lib/models/autodl/workflows.ts";
+import { InlineNotice } from "../../ui/controls/inline-notice.tsx";
+import { NumericChoiceGrid } from "../../ui/controls/numeric-choice-grid.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { Choices, type PanelProps, PanelSection, wholeWithin } from "./panel-parts.tsx";
 import { checkWorkflowSettings } from "./video-options.ts";
 

@@ -5,9 +5,9 @@ import {
   DropdownMenuItem,
   DropdownMenuLabel,
   DropdownMenuTrigger,
-} from "../../app/ui/dropdown-menu.tsx";
-import { Tooltip } from "../../app/ui/tooltip.tsx";
-import { NodeTypeIcon } from "../nodes/node-type-icon.tsx";
+} from "../../ui/controls/dropdown-menu.tsx";
+import { Tooltip } from "../../ui/controls/tooltip.tsx";
+import { NodeTypeIcon } from "./node-type-icon.tsx";
 
 export interface AddNodeMenuProps {
   title: string;

@@ -1,19 +1,19 @@
 import { Hand, type LucideIcon, MousePointer2, Plus, Puzzle, Upload } from "lucide-react";
 import type { ComponentProps } from "react";
-import { type MessageKey, useTranslation } from "../../app/i18n/runtime.ts";
-import { cn } from "../../app/ui/cn.ts";
-import { FOCUS_RING } from "../../app/ui/focus.ts";
-import { Tooltip } from "../../app/ui/tooltip.tsx";
 import {
   BUILTIN_OWNER,
   getNodeTypeOwner,
   hasNodeType,
   listNodeTypeDefinitions,
   useNodeTypeRegistryVersion,
-} from "../model/node-registry.ts";
-import { addNode } from "../page/actions/add-node.ts";
-import { requestUpload } from "../page/actions/import-into-node.ts";
-import { useCanvas, useCanvasState } from "../page/canvas-context.ts";
+} from "../../project/model/node-registry.ts";
+import { cn } from "../../ui/controls/cn.ts";
+import { FOCUS_RING } from "../../ui/controls/focus.ts";
+import { Tooltip } from "../../ui/controls/tooltip.tsx";
+import { type MessageKey, useTranslation } from "../../ui/i18n/runtime.ts";
+import { addNode } from "../open/actions/add-node.ts";
+import { requestUpload } from "../open/actions/import-into-node.ts";
+import { useCanvas, useCanvasState } from "../open/canvas-context.ts";
 import { AddNodeMenu } from "./add-node-menu.tsx";
 
 const OWN_TYPES: readonly { type: string; label: MessageKey }[] = [
@@ -68,7 +68,7 @@ export function CanvasBottomToolbar() {
           id={`tool-${tool}`}
           icon={tool === "select" ? MousePointer2 : Hand}
           label={toolLabel}
-          onClick={() => canvas.document.set({ tool: tool === "select" ? "pan" : "select" })}
+          onClick={() => canvas.board.set({ tool: tool === "select" ? "pan" : "select" })}
         />
       </Tooltip>
       <span className="mx-1 h-5 w-px shrink-0 bg-(--canvas-border)" />

@@ -1,8 +1,8 @@
 import { Plus } from "lucide-react";
-import { useTranslation } from "../../app/i18n/runtime.ts";
-import { Button } from "../../app/ui/button.tsx";
-import { useCanvas, useCanvasState } from "../page/canvas-context.ts";
-import { finishReferenceSelection } from "../page/interaction/reference-selection.ts";
+import { Button } from "../../ui/controls/button.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
+import { useCanvas, useCanvasState } from "../open/canvas-context.ts";
+import { finishReferenceSelection } from "../open/gestures/reference-selection.ts";
 
 /** Says how to begin, for as long as the canvas is empty. */
 export function EmptyCanvasHint() {
@@ -25,13 +25,13 @@ export function EmptyCanvasHint() {
 /** While a node chooses its references: says so, and ends it. */
 export function ReferenceBanner() {
   const { t } = useTranslation();
-  const { document } = useCanvas();
+  const { board } = useCanvas();
   const isChoosing = useCanvasState((state) => state.referenceTargetId !== null);
   if (!isChoosing) return null;
   return (
     <Button
       className="absolute top-4 left-1/2 z-20 -translate-x-1/2 shadow-menu"
-      onClick={() => finishReferenceSelection(document)}
+      onClick={() => finishReferenceSelection(board)}
     >
       {t("canvas.references.selectingHint")}
     </Button>

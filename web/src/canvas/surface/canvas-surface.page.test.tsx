@@ -3,12 +3,12 @@ import { afterEach, expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
 import type { CanvasNode, Connection } from "../../types/canvas.ts";
-import { CanvasContext, useCanvas, useNode, useNodeView } from "../page/canvas-context.ts";
-import { createCanvasDocument } from "../page/canvas-document.ts";
-import { listenToKeys } from "../page/interaction/shortcuts.ts";
-import { listenToWheel } from "../page/interaction/wheel.ts";
-import { type OpenCanvas, openCanvas } from "../page/open-canvas.ts";
-import { createCamera } from "./camera.ts";
+import { createBoard } from "../open/board.ts";
+import { CanvasContext, useCanvas, useNode, useNodeView } from "../open/canvas-context.ts";
+import { listenToWheel } from "../open/gestures/wheel.ts";
+import { type OpenCanvas, openCanvas } from "../open/open-canvas.ts";
+import { createCamera } from "../open/view/camera.ts";
+import { listenToKeys } from "../page/shortcuts.ts";
 import { CanvasSurface } from "./canvas-surface.tsx";
 
 const renders: string[] = [];
@@ -43,7 +43,7 @@ afterEach(() => {
 });
 
 async function show(nodes: CanvasNode[], connections: Connection[] = [], viewport = { x: 0, y: 0, k: 1 }) {
-  const content = { ...createCanvasDocument().getState(), nodes, connections };
+  const content = { ...createBoard().getState(), nodes, connections };
   const canvas = openCanvas({ projectId: "p", canvasId: "c", content, viewport });
   open = canvas;
   await page.viewport(800, 600);
@@ -70,7 +70,7 @@ async function show(nodes: CanvasNode[], connections: Connection[] = [], viewpor
     );
   return {
     canvas,
-    state: canvas.document.getState,
+    state: canvas.board.getState,
     async drag(x: number, y: number, dx: number, dy: number, more: PointerEventInit = {}, meanwhile?: Event) {
       const target = document.elementFromPoint(x, y);
       send("pointerdown", x, y, { buttons: 1, ...more }, target);
@@ -108,7 +108,7 @@ test("the pan tool moves the view from any place, and a click selects without op
 
 test("the select tool opens the panel with a click, and moves all selected nodes as one step", async () => {
   const board = await show([node("a", 100, 100), node("b", 450, 100), node("c", 100, 350)]);
-  board.canvas.document.set({ tool: "select" });
+  board.canvas.board.set({ tool: "select" });
   await board.drag(250, 250, 2, 0);
   expect(board.state().dialogNodeId).toBe("a");
   await board.drag(500, 250, 0, 0, { shiftKey: true });
@@ -121,15 +121,15 @@ test("the select tool opens the panel with a click, and moves all selected nodes
   ]);
   expect(renders).not.toContain("c");
   board.canvas.history.undo();
-  expect(board.canvas.document.node("a")?.position).toEqual({ x: 100, y: 100 });
-  expect(board.canvas.document.node("b")?.position).toEqual({ x: 450, y: 100 });
+  expect(board.canvas.board.node("a")?.position).toEqual({ x: 100, y: 100 });
+  expect(board.canvas.board.node("b")?.position).toEqual({ x: 450, y: 100 });
 });
 
 test("a menu that opens with Ctrl and the main button stays open when the button is released", async () => {
   const board = await show([node("a", 100, 100)]);
   const menu = new MouseEvent("contextmenu", { bubbles: true, cancelable: true, clientX: 250, clientY: 250 });
   for (const tool of ["pan", "select"] as const) {
-    board.canvas.document.set({ tool, contextMenu: null });
+    board.canvas.board.set({ tool, contextMenu: null });
     await board.drag(250, 250, 0, 0, { ctrlKey: true }, menu);
     expect(board.state().contextMenu).toMatchObject({ type: "node", nodeId: "a" });
   }
@@ -137,7 +137,7 @@ test("a menu that opens with Ctrl and the main button stays open when the button
 
 test("a box selects what it touches, and a press on the canvas ends work with texts", async () => {
   const board = await show([node("a", 100, 100), node("b", 450, 100)]);
-  board.canvas.document.set({ tool: "select" });
+  board.canvas.board.set({ tool: "select" });
   document.querySelector<HTMLElement>("[data-testid=text-a]")?.focus();
   await board.drag(600, 400, -180, -150);
   expect([...board.state().selectedNodeIds]).toEqual(["b"]);

@@ -1,13 +1,13 @@
 import { type DragEvent, type MouseEvent, type ReactNode, useLayoutEffect, useMemo, useRef } from "react";
-import { CANVAS_THEME_PALETTE } from "../../app/theme/canvas-palette.ts";
-import { useThemeStore } from "../../app/theme/theme-store.ts";
 import type { Point } from "../../types/canvas.ts";
-import type { NodeFrameComponent } from "../nodes/contract.ts";
-import { useCanvas } from "../page/canvas-context.ts";
-import { openContextMenu } from "../page/interaction/context-menu.ts";
-import { listenToHover } from "../page/interaction/hover.ts";
-import { OWN_INPUT, pressSurface } from "../page/interaction/press.ts";
-import { listenToWheel } from "../page/interaction/wheel.ts";
+import { CANVAS_THEME_PALETTE } from "../../ui/theme/canvas-palette.ts";
+import { useThemeStore } from "../../ui/theme/theme-store.ts";
+import { useCanvas } from "../open/canvas-context.ts";
+import type { NodeFrameComponent } from "../open/contract.ts";
+import { openContextMenu } from "../open/gestures/context-menu.ts";
+import { listenToHover } from "../open/gestures/hover.ts";
+import { OWN_INPUT, pressSurface } from "../open/gestures/press.ts";
+import { listenToWheel } from "../open/gestures/wheel.ts";
 import { createConnectionLayer } from "./connection-layer.ts";
 import { drawGrid } from "./grid.ts";
 import { NodeFrames } from "./node-frames.tsx";
@@ -31,7 +31,7 @@ const isTextForField = ({ target, dataTransfer }: DragEvent) =>
 /** The unbounded surface. The camera moves it with one transform, without a render. */
 export function CanvasSurface({ Frame, onDropFiles, children }: CanvasSurfaceProps) {
   const canvas = useCanvas();
-  const { document, camera, frames, derived, held } = canvas;
+  const { board, camera, frames, derived, held } = canvas;
   const theme = useThemeStore((state) => state.theme);
   const palette = useMemo(() => paletteVariables(CANVAS_THEME_PALETTE[theme]), [theme]);
   const surface = useRef<HTMLDivElement>(null);
@@ -50,10 +50,10 @@ export function CanvasSurface({ Frame, onDropFiles, children }: CanvasSurfacePro
     const draw = () => {
       const view = camera.get();
       (layer as HTMLElement).style.transform = `translate(${view.x}px,${view.y}px) scale(${view.k})`;
-      drawGrid(gridLayer as SVGSVGElement, document.getState().backgroundMode, view, camera.surface());
+      drawGrid(gridLayer as SVGSVGElement, board.getState().backgroundMode, view, camera.surface());
     };
     const showTool = () => {
-      root.setAttribute("data-tool", held.effectiveTool(document.getState().tool));
+      root.setAttribute("data-tool", held.effectiveTool(board.getState().tool));
     };
     measure();
     draw();
@@ -63,11 +63,11 @@ export function CanvasSurface({ Frame, onDropFiles, children }: CanvasSurfacePro
     const stop = [
       camera.subscribe(draw),
       frames.mount(farLayer as HTMLElement),
-      createConnectionLayer(document, camera, frames, derived).mount(svg as unknown as SVGSVGElement),
+      createConnectionLayer(board, camera, frames, derived).mount(svg as unknown as SVGSVGElement),
       listenToWheel(root as HTMLElement, camera),
       listenToHover(root as HTMLElement, canvas),
       held.listen(showTool),
-      document.subscribe((state, before) => {
+      board.subscribe((state, before) => {
         if (state.tool !== before.tool) showTool();
         if (state.backgroundMode !== before.backgroundMode) draw();
       }),
@@ -76,15 +76,15 @@ export function CanvasSurface({ Frame, onDropFiles, children }: CanvasSurfacePro
       resized.disconnect();
       for (const end of stop) end();
     };
-  }, [canvas, camera, document, frames, derived, held]);
+  }, [canvas, camera, board, frames, derived, held]);
 
   const onDoubleClick = ({ target, currentTarget, clientX, clientY }: MouseEvent) => {
     const isCanvas =
       target instanceof Element &&
       currentTarget.contains(target) &&
       !target.closest(`${OWN_INPUT},[data-node-id],[data-connection-id]`);
-    if (!isCanvas || document.getState().referenceTargetId) return;
-    document.set({ contextMenu: null, createMenuPosition: camera.toWorld({ x: clientX, y: clientY }) });
+    if (!isCanvas || board.getState().referenceTargetId) return;
+    board.set({ contextMenu: null, createMenuPosition: camera.toWorld({ x: clientX, y: clientY }) });
   };
   const onDragOver = (event: DragEvent) => {
     if (!isTextForField(event)) event.preventDefault();

@@ -1,10 +1,10 @@
 import type { Connection, Rect } from "../../types/canvas.ts";
-import type { CanvasDocument } from "../page/canvas-document.ts";
-import type { Derived } from "../page/derived.ts";
-import type { Camera } from "./camera.ts";
+import type { Board } from "../open/board.ts";
+import type { Derived } from "../open/derived.ts";
+import type { Camera } from "../open/view/camera.ts";
+import { FAR_ZOOM, type FrameLayer } from "../open/view/frame-layer.ts";
+import { contains } from "../open/view/spatial-index.ts";
 import { type Curve, curveBetween, curvePath, curveReaches, sourceAnchor, targetAnchor } from "./connection-curve.ts";
-import { FAR_ZOOM, type FrameLayer } from "./frame-layer.ts";
-import { contains } from "./spatial-index.ts";
 
 /** The lines take the pointer again this long after the view stood still. */
 const REST = 100;
@@ -28,14 +28,14 @@ const grown = (box: Rect, by: number): Rect => ({
  * Draws the connections near the view; the moving ones share a path, and the few in focus stand out. Each that can be
  * read also gets a wide invisible path with `data-connection-id`, which takes the pointer.
  */
-export function createConnectionLayer(document: CanvasDocument, camera: Camera, frames: FrameLayer, derived: Derived) {
+export function createConnectionLayer(board: Board, camera: Camera, frames: FrameLayer, derived: Derived) {
   let area: Rect = { x: 0, y: 0, width: -1, height: -1 };
   let drawnZoom = 0;
   let movingIds: ReadonlySet<string> | null = null;
   let moving: readonly Connection[] = [];
 
   const curveOf = ({ fromNodeId, toNodeId }: Connection): Curve | null => {
-    const [from, to] = [document.node(fromNodeId), document.node(toNodeId)];
+    const [from, to] = [board.node(fromNodeId), board.node(toNodeId)];
     if (!from || !to) return null;
     const [start, end] = [sourceAnchor(from), targetAnchor(to)];
     const shift = frames.shifted();
@@ -104,7 +104,7 @@ export function createConnectionLayer(document: CanvasDocument, camera: Camera, 
       const isFar = k < FAR_ZOOM;
       const near: Line[] = [];
       const tiles = new Map<string, string>();
-      for (const line of document.getState().connections) {
+      for (const line of board.getState().connections) {
         if (movingIds && touches(line, movingIds)) continue;
         const curve = curveOf(line);
         if (!curve || !curveReaches(curve, area)) continue;
@@ -130,7 +130,7 @@ export function createConnectionLayer(document: CanvasDocument, camera: Camera, 
       restless.setAttribute("d", d);
     };
     const drawActive = () => {
-      const state = document.getState();
+      const state = board.getState();
       const related = derived.related(state).connections;
       let d = "";
       if (related.size > 0 || state.selectedConnectionId) {
@@ -149,7 +149,7 @@ export function createConnectionLayer(document: CanvasDocument, camera: Camera, 
       const ids = shift?.ids ?? null;
       if (ids !== movingIds) {
         movingIds = ids;
-        moving = ids ? document.getState().connections.filter((line) => touches(line, ids)) : [];
+        moving = ids ? board.getState().connections.filter((line) => touches(line, ids)) : [];
         drawResting();
       }
       drawMoving();
@@ -174,7 +174,7 @@ export function createConnectionLayer(document: CanvasDocument, camera: Camera, 
     const stop = [
       camera.subscribe(look),
       frames.onShift(follow),
-      document.onContent(({ before, after, nodes }) => {
+      board.onContent(({ before, after, nodes }) => {
         const placed = nodes.changed.some(
           (one) =>
             one.before.position !== one.after.position ||
@@ -186,7 +186,7 @@ export function createConnectionLayer(document: CanvasDocument, camera: Camera, 
         drawResting();
         drawActive();
       }),
-      document.subscribe((state, before) => {
+      board.subscribe((state, before) => {
         if (
           state.hoveredNodeId !== before.hoveredNodeId ||
           state.selectedNodeIds !== before.selectedNodeIds ||

@@ -1,5 +1,5 @@
+import { nodesBounds } from "../../project/graph/groups.ts";
 import type { CanvasNode, Point, Rect, Size } from "../../types/canvas.ts";
-import { nodesBounds } from "../graph/groups.ts";
 
 export const MINIMAP: Size = { width: 240, height: 160 };
 const MARGIN = 500;

@@ -1,10 +1,10 @@
 import { type PointerEvent, useLayoutEffect, useMemo, useRef } from "react";
-import { CANVAS_THEME_PALETTE } from "../../app/theme/canvas-palette.ts";
-import { useThemeStore } from "../../app/theme/theme-store.ts";
-import { getNodeTypeDefinition } from "../model/node-registry.ts";
-import { useCanvas, useCanvasState } from "../page/canvas-context.ts";
+import { getNodeTypeDefinition } from "../../project/model/node-registry.ts";
+import { CANVAS_THEME_PALETTE } from "../../ui/theme/canvas-palette.ts";
+import { useThemeStore } from "../../ui/theme/theme-store.ts";
+import { useCanvas, useCanvasState } from "../open/canvas-context.ts";
+import { nodeRect } from "../open/view/node-extent.ts";
 import { fromMinimap, MINIMAP, minimapMapping, toMinimap } from "./minimap-mapping.ts";
-import { nodeRect } from "./node-extent.ts";
 
 /** All nodes in small with the visible part marked; a press moves the view there. */
 export function Minimap() {

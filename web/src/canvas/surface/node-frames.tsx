@@ -1,6 +1,6 @@
 import { Component, memo, type ReactNode, useCallback, useSyncExternalStore } from "react";
-import type { NodeFrameComponent } from "../nodes/contract.ts";
-import { useCanvas } from "../page/canvas-context.ts";
+import { useCanvas } from "../open/canvas-context.ts";
+import type { NodeFrameComponent } from "../open/contract.ts";
 
 /** A node that fails to draw leaves an empty frame, and the rest of the canvas as it is. */
 class FrameBoundary extends Component<{ children: ReactNode }, { failed: boolean }> {

@@ -1,5 +1,5 @@
 import type { CSSProperties } from "react";
-import type { CanvasPalette } from "../../app/theme/canvas-palette.ts";
+import type { CanvasPalette } from "../../ui/theme/canvas-palette.ts";
 
 /** The palette as style variables, for what is drawn without React. */
 export const paletteVariables = ({ canvas, node }: CanvasPalette): CSSProperties =>

@@ -1,5 +1,5 @@
-import { useTranslation } from "../../app/i18n/runtime.ts";
-import { Dialog, DialogContent, DialogTitle } from "../../app/ui/dialog.tsx";
+import { Dialog, DialogContent, DialogTitle } from "../../ui/controls/dialog.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
 
 export function ShortcutHelpDialog({ open, onOpenChange }: { open: boolean; onOpenChange: (open: boolean) => void }) {
   const { t } = useTranslation();

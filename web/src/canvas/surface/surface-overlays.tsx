@@ -1,10 +1,10 @@
 import { useShallow } from "zustand/react/shallow";
-import { useCanvas, useCanvasState } from "../page/canvas-context.ts";
+import { useCanvas, useCanvasState } from "../open/canvas-context.ts";
 import { curveBetween, curvePath, sourceAnchor, targetAnchor } from "./connection-curve.ts";
 
 /** The dashed line from a handle to the pointer, or to the node that would take it. */
 export function ConnectionDragPreview() {
-  const { document } = useCanvas();
+  const { board } = useCanvas();
   const { connecting, target, pointer } = useCanvasState(
     useShallow((state) => ({
       connecting: state.connecting,
@@ -12,9 +12,9 @@ export function ConnectionDragPreview() {
       pointer: state.connectionMenu?.position ?? state.pointerWorld,
     })),
   );
-  const node = document.node(connecting?.nodeId);
+  const node = board.node(connecting?.nodeId);
   if (!connecting || !node) return null;
-  const hovered = document.node(target);
+  const hovered = board.node(target);
   const [start, end] =
     connecting.handleType === "source"
       ? [sourceAnchor(node), hovered ? targetAnchor(hovered) : pointer]

@@ -1,9 +1,9 @@
 import { Moon, Sun } from "lucide-react";
 import { type ComponentProps, type MouseEvent, type ReactNode, useSyncExternalStore } from "react";
 import { flushSync } from "react-dom";
-import { useTranslation } from "../../app/i18n/runtime.ts";
-import type { Theme } from "../../app/theme/theme-store.ts";
 import type { Point } from "../../types/canvas.ts";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
+import type { Theme } from "../../ui/theme/theme-store.ts";
 import { type ThemeClipVariant, themeClip } from "./theme-clip.ts";
 import "./theme-toggle.css";
 

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
-import { useTranslation } from "../../app/i18n/runtime.ts";
-import { cn } from "../../app/ui/cn.ts";
+import { cn } from "../../ui/controls/cn.ts";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { ViewportControls } from "./viewport-controls.tsx";
 
 const IS_MAC = () => window.lumavane?.platform === "darwin";

@@ -1,17 +1,17 @@
 import { CircleHelp, LocateFixed, Map as MapIcon, Palette } from "lucide-react";
 import { useState } from "react";
-import { useTranslation } from "../../app/i18n/runtime.ts";
-import { type Theme, useThemeStore } from "../../app/theme/theme-store.ts";
-import { cn } from "../../app/ui/cn.ts";
-import { FOCUS_RING } from "../../app/ui/focus.ts";
-import { IconButton } from "../../app/ui/icon-button.tsx";
-import { Popover, PopoverContent, PopoverTrigger } from "../../app/ui/popover.tsx";
-import { SegmentedChoice } from "../../app/ui/segmented-choice.tsx";
-import { SettingsRow } from "../../app/ui/settings-section.tsx";
-import { Switch } from "../../app/ui/switch.tsx";
-import { Tooltip } from "../../app/ui/tooltip.tsx";
 import type { BackgroundMode } from "../../types/canvas.ts";
-import { useCanvas, useCanvasState, useZoom } from "../page/canvas-context.ts";
+import { cn } from "../../ui/controls/cn.ts";
+import { FOCUS_RING } from "../../ui/controls/focus.ts";
+import { IconButton } from "../../ui/controls/icon-button.tsx";
+import { Popover, PopoverContent, PopoverTrigger } from "../../ui/controls/popover.tsx";
+import { SegmentedChoice } from "../../ui/controls/segmented-choice.tsx";
+import { SettingsRow } from "../../ui/controls/settings-section.tsx";
+import { Switch } from "../../ui/controls/switch.tsx";
+import { Tooltip } from "../../ui/controls/tooltip.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
+import { type Theme, useThemeStore } from "../../ui/theme/theme-store.ts";
+import { useCanvas, useCanvasState, useZoom } from "../open/canvas-context.ts";
 import { ShortcutHelpDialog } from "./shortcut-help-dialog.tsx";
 import { ThemeToggleButton } from "./theme-toggle-button.tsx";
 
@@ -47,7 +47,7 @@ function ThemeChoice() {
 
 function Appearance() {
   const { t } = useTranslation();
-  const { document } = useCanvas();
+  const { board } = useCanvas();
   const backgroundMode = useCanvasState((state) => state.backgroundMode);
   const showImageInfo = useCanvasState((state) => state.showImageInfo);
   const grids: { value: BackgroundMode; label: string }[] = [
@@ -72,14 +72,14 @@ function Appearance() {
             className="[&>button]:px-2"
             options={grids}
             value={backgroundMode}
-            onChange={(mode) => document.edit({ backgroundMode: mode })}
+            onChange={(mode) => board.edit({ backgroundMode: mode })}
           />
         </SettingsRow>
         <SettingsRow label={t("canvas.toolbar.imageInfo")}>
           <Switch
             aria-label={t("canvas.toolbar.imageInfo")}
             checked={showImageInfo}
-            onCheckedChange={(on) => document.edit({ showImageInfo: on })}
+            onCheckedChange={(on) => board.edit({ showImageInfo: on })}
           />
         </SettingsRow>
       </PopoverContent>
@@ -90,14 +90,14 @@ function Appearance() {
 /** Minimap, appearance, reset, zoom and help, at the top right of the canvas. */
 export function ViewportControls() {
   const { t } = useTranslation();
-  const { document, camera } = useCanvas();
+  const { board, camera } = useCanvas();
   const minimapOpen = useCanvasState((state) => state.minimapOpen);
   const percent = useZoom((k) => Math.round(k * 100));
   const [helpOpen, setHelpOpen] = useState(false);
   const resetView = () => {
     const { width, height } = camera.surface();
     camera.set({ x: width / 2, y: height / 2, k: 1 });
-    document.set({ contextMenu: null });
+    board.set({ contextMenu: null });
   };
   return (
     <>
@@ -107,7 +107,7 @@ export function ViewportControls() {
         size="lg"
         aria-pressed={minimapOpen}
         className={ACTIVE}
-        onClick={() => document.set({ minimapOpen: !minimapOpen })}
+        onClick={() => board.set({ minimapOpen: !minimapOpen })}
       />
       <Appearance />
       <IconButton icon={LocateFixed} label={t("canvas.resetView")} size="lg" onClick={resetView} />

@@ -1,4 +1,4 @@
-import { translate } from "../../app/i18n/runtime.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { parsePixelSize } from "../protocols/image-sizes.ts";
 import { geminiApiBase, geminiHeaders, geminiModelUrl } from "../protocols/service-urls.ts";
 import { RequestError } from "../shared/errors.ts";

@@ -1,4 +1,4 @@
-import { translate } from "../../app/i18n/runtime.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { requestGeminiImages } from "../protocols/gemini-images.ts";
 import { normalizeGeminiVoice, readGeminiAudio } from "../protocols/gemini-speech.ts";
 import { geminiHeaders, geminiModelUrl } from "../protocols/service-urls.ts";

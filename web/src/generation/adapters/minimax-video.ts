@@ -1,4 +1,4 @@
-import { translate } from "../../app/i18n/runtime.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { assertMinimaxAnswer, MINIMAX_PATHS, minimaxFailure, minimaxHeaders } from "../protocols/minimax.ts";
 import { minimaxUrl } from "../protocols/service-urls.ts";
 import { RequestError } from "../shared/errors.ts";

@@ -1,4 +1,4 @@
-import { translate } from "../../app/i18n/runtime.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { AUDIO_VOICES, audioMimeType } from "../config/audio-options.ts";
 import { parsePixelSize } from "../protocols/image-sizes.ts";
 import { hexToBlob, MINIMAX_PATHS, postMinimax } from "../protocols/minimax.ts";

@@ -1,4 +1,4 @@
-import { translate } from "../../app/i18n/runtime.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { createOpenAIVideo, queryOpenAIVideo } from "../protocols/openai-video.ts";
 import { assertVideoConfig } from "../protocols/video-settings.ts";
 import { RequestError } from "../shared/errors.ts";

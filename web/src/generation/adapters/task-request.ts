@@ -1,5 +1,5 @@
 import type { AxiosRequestConfig } from "axios";
-import { translate } from "../../app/i18n/runtime.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { toRequestError } from "../shared/errors.ts";
 import { sendRequest } from "../shared/http.ts";
 import { textOf } from "../shared/json.ts";

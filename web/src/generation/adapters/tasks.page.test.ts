@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, inject, test, vi } from "vitest";
-import { setUiLanguage } from "../../app/i18n/runtime.ts";
+import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { FRAME, outcome, taskUser } from "./task-user.ts";
 
 beforeAll(() => {

@@ -1,7 +1,7 @@
-import type { MessageKey } from "../../app/i18n/runtime.ts";
 import { AUTODL_WORKFLOWS } from "../../lib/models/autodl/workflows.ts";
 import { serviceOrigin } from "../../lib/services.ts";
 import type { ChannelModel, ModelCapability, ProviderId } from "../../types/ai-config.ts";
+import type { MessageKey } from "../../ui/i18n/runtime.ts";
 import { HIAPI_PRESET } from "./hiapi-models.ts";
 import { inferModelCapability } from "./model-capability.ts";
 

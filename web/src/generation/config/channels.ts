@@ -1,4 +1,3 @@
-import { translate } from "../../app/i18n/runtime.ts";
 import { randomId } from "../../lib/ids.ts";
 import { serviceOrigin } from "../../lib/services.ts";
 import {
@@ -9,6 +8,7 @@ import {
   PROVIDER_IDS,
   type ProviderId,
 } from "../../types/ai-config.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { CHANNEL_PRESETS } from "./channel-presets.ts";
 import { guessSupportsImageInput, inferModelCapability, type ModelContext } from "./model-capability.ts";
 

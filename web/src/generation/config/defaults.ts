@@ -1,5 +1,5 @@
-import { translate } from "../../app/i18n/runtime.ts";
 import type { AiConfig, WebdavConfig } from "../../types/ai-config.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { defaultBaseUrl } from "./channels.ts";
 
 /** The configuration of a fresh installation. */

@@ -1,4 +1,3 @@
-import { translate } from "../../app/i18n/runtime.ts";
 import { getAutodlWorkflow } from "../../lib/models/autodl/workflows.ts";
 import type {
   AiConfig,
@@ -10,6 +9,7 @@ import type {
   ModelRef,
   ProviderId,
 } from "../../types/ai-config.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { normalizeChannel } from "./channels.ts";
 import { DEFAULT_AI_CONFIG } from "./defaults.ts";
 import { inferModelCapability } from "./model-capability.ts";

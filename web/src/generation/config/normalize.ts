@@ -1,4 +1,3 @@
-import { translate } from "../../app/i18n/runtime.ts";
 import type {
   AiConfig,
   Channel,
@@ -6,6 +5,7 @@ import type {
   CredentialMode,
   ModelCapability,
 } from "../../types/ai-config.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { defaultBaseUrl, isRecord, normalizeApiFormat, normalizeChannel } from "./channels.ts";
 import { DEFAULT_AI_CONFIG } from "./defaults.ts";
 import { inferModelCapability } from "./model-capability.ts";

@@ -1,5 +1,5 @@
-import { translate } from "../../app/i18n/runtime.ts";
 import type { AiConfig, ModelCapability, ModelRef } from "../../types/ai-config.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import type { AdapterContext, GenerationRequest, GenerationResult, MediaModality } from "../adapters/contract.ts";
 import { getMediaAdapter } from "../adapters/registry.ts";
 import {

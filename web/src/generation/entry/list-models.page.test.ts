@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { translate } from "../../app/i18n/runtime.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { normalizeChannel } from "../config/channels.ts";
 import { standInUser } from "../shared/stand-ins.ts";
 import { fetchChannelModels } from "./list-models.ts";

@@ -1,6 +1,6 @@
-import { translate } from "../../app/i18n/runtime.ts";
 import { AUTODL_WORKFLOWS } from "../../lib/models/autodl/workflows.ts";
 import type { Channel } from "../../types/ai-config.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { defaultBaseUrl } from "../config/channels.ts";
 import { isAutodlChannel, resolveProviderId } from "../config/model-routes.ts";
 import type { RouteProvider } from "../config/route-rules.ts";

@@ -1,6 +1,6 @@
-import { translate } from "../../app/i18n/runtime.ts";
 import type { AiConfig, ModelRef } from "../../types/ai-config.ts";
 import type { ReferenceImage } from "../../types/media.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { clampCount, withSystemPrompt } from "../adapters/context.ts";
 import type { GenerationParams } from "../adapters/contract.ts";
 import { getModelScript } from "../config/model-config.ts";

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { setUiLanguage } from "../../app/i18n/runtime.ts";
-import { getImageBlob, uploadImage } from "../../canvas/media/image-store.ts";
+import { getImageBlob, uploadImage } from "../../project/media/image-store.ts";
 import type { ReferenceImage } from "../../types/media.ts";
+import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { normalizeAiConfig } from "../config/normalize.ts";
 import { readFileAsDataUrl } from "../shared/files.ts";
 import { standInUser } from "../shared/stand-ins.ts";

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { setUiLanguage } from "../../app/i18n/runtime.ts";
+import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { standInUser } from "../shared/stand-ins.ts";
 import { requestImageQuestion } from "./request-text.ts";
 

@@ -1,5 +1,5 @@
-import { translate } from "../../app/i18n/runtime.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { getChannelModel, getModelScript, resolveChannelForModel, resolveModelConfig } from "../config/model-config.ts";
 import { resolveProviderId } from "../config/model-routes.ts";
 import type { RouteProvider } from "../config/route-rules.ts";

@@ -1,9 +1,9 @@
-import { translate } from "../../app/i18n/runtime.ts";
-import { uploadImage } from "../../canvas/media/image-store.ts";
-import { uploadMedia } from "../../canvas/media/media-store.ts";
-import { type CanvasAssetTarget, storeCanvasImage, storeCanvasMedia } from "../../canvas/media/project-assets.ts";
-import { downloadDirectly } from "../../canvas/media/remote-download.ts";
+import { uploadImage } from "../../project/media/image-store.ts";
+import { uploadMedia } from "../../project/media/media-store.ts";
+import { type CanvasAssetTarget, storeCanvasImage, storeCanvasMedia } from "../../project/media/project-assets.ts";
+import { downloadDirectly } from "../../project/media/remote-download.ts";
 import type { StoredMedia } from "../../types/media.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { audioMimeType } from "../config/audio-options.ts";
 import type { VideoResult } from "../scripts/script-answers.ts";
 import { RequestError } from "../shared/errors.ts";

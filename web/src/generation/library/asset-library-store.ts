@@ -1,15 +1,15 @@
 import { create } from "zustand";
 import { type PersistStorage, persist, type StorageValue } from "zustand/middleware";
-import { cleanupUnusedStorage, markPlaced } from "../../canvas/media/cleanup.ts";
+import { randomId } from "../../lib/ids.ts";
+import { guardedDatabaseStorage } from "../../lib/storage/guarded-storage.ts";
+import { appState } from "../../lib/storage/page-database.ts";
+import { cleanupUnusedStorage, markPlaced } from "../../project/media/cleanup.ts";
 import {
   collectMediaStorageKeys,
   LIBRARY_STORE_KEY,
   registerStorageReferences,
-} from "../../canvas/media/storage-references.ts";
-import { useProjectStore } from "../../canvas/store/project-store.ts";
-import { randomId } from "../../lib/ids.ts";
-import { guardedDatabaseStorage } from "../../lib/storage/guarded-storage.ts";
-import { appState } from "../../lib/storage/page-database.ts";
+} from "../../project/media/storage-references.ts";
+import { useProjectStore } from "../../project/store/project-store.ts";
 import type { AssetLibraryEntry, NewAssetLibraryEntry } from "./asset-entry.ts";
 import { rehydrateAssetEntry } from "./rehydrate-entry.ts";
 

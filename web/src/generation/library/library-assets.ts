@@ -1,14 +1,14 @@
-import { getImageBlob, loadImageMeta } from "../../canvas/media/image-store.ts";
+import { extForMimeType } from "../../lib/assets/names.ts";
+import type { AssetReply, LibraryAssetRecord, LibraryAssetWriteInput } from "../../lib/assets/records.ts";
+import { getImageBlob, loadImageMeta } from "../../project/media/image-store.ts";
 import {
   cacheLibraryAssetBytes,
   libraryFileRef,
   readLibraryAssetBlob,
   readLibraryAssetUrl,
-} from "../../canvas/media/library-files.ts";
-import { getMediaBlob, loadVideoMeta } from "../../canvas/media/media-store.ts";
-import { getCanvasAssetBlob } from "../../canvas/media/project-assets.ts";
-import { extForMimeType } from "../../lib/assets/names.ts";
-import type { AssetReply, LibraryAssetRecord, LibraryAssetWriteInput } from "../../lib/assets/records.ts";
+} from "../../project/media/library-files.ts";
+import { getMediaBlob, loadVideoMeta } from "../../project/media/media-store.ts";
+import { getCanvasAssetBlob } from "../../project/media/project-assets.ts";
 import type { AssetRef } from "../../types/media.ts";
 import type { AssetLibraryEntry } from "./asset-entry.ts";
 import { useAssetLibraryStore } from "./asset-library-store.ts";
@@ -19,7 +19,7 @@ export {
   readLibraryAssetBlob,
   readLibraryAssetUrl,
   subscribeLibraryAssets,
-} from "../../canvas/media/library-files.ts";
+} from "../../project/media/library-files.ts";
 
 const UNSIZED = { width: 0, height: 0 };
 /** Each file is read whole; a large library must not be in memory twice. */

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { getImageBlob, uploadImage } from "../../canvas/media/image-store.ts";
-import { LIBRARY_STORE_KEY, registerStorageReferences } from "../../canvas/media/storage-references.ts";
-import { useProjectStore } from "../../canvas/store/project-store.ts";
 import type { LibraryAssetChange, LibraryAssetRecord, LibraryAssetWriteInput } from "../../lib/assets/records.ts";
 import type { LumavaneBridge } from "../../lib/desktop/types.ts";
 import { appState } from "../../lib/storage/page-database.ts";
+import { getImageBlob, uploadImage } from "../../project/media/image-store.ts";
+import { LIBRARY_STORE_KEY, registerStorageReferences } from "../../project/media/storage-references.ts";
+import { useProjectStore } from "../../project/store/project-store.ts";
 import type { NewAssetLibraryEntry } from "./asset-entry.ts";
 import { useAssetLibraryStore } from "./asset-library-store.ts";
 import { listLibraryAssets, readLibraryAssetUrl, resyncLibraryAsset, saveToLibraryAsset } from "./library-assets.ts";

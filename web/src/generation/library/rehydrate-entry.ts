@@ -1,6 +1,6 @@
-import { resolveImageUrl, uploadImage } from "../../canvas/media/image-store.ts";
-import { resolveMediaUrl } from "../../canvas/media/media-store.ts";
-import { resolveCanvasAssetUrl } from "../../canvas/media/project-assets.ts";
+import { resolveImageUrl, uploadImage } from "../../project/media/image-store.ts";
+import { resolveMediaUrl } from "../../project/media/media-store.ts";
+import { resolveCanvasAssetUrl } from "../../project/media/project-assets.ts";
 import type { AssetLibraryEntry, ImageEntry, VideoEntry } from "./asset-entry.ts";
 
 async function rehydrateVideo(entry: VideoEntry): Promise<VideoEntry> {

@@ -1,5 +1,5 @@
-import { translate } from "../../app/i18n/runtime.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { compressReferenceFiles } from "../references/compress-references.ts";
 import { readReferenceImage } from "../references/reference-files.ts";
 import { assertGeminiPayload, isAbort, RequestError } from "../shared/errors.ts";

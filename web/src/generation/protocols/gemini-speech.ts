@@ -1,4 +1,4 @@
-import { translate } from "../../app/i18n/runtime.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { RequestError } from "../shared/errors.ts";
 import { decodeBase64 } from "../shared/files.ts";
 import { record, textOf } from "../shared/json.ts";

@@ -1,5 +1,5 @@
-import { translate } from "../../app/i18n/runtime.ts";
 import { randomId } from "../../lib/ids.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { RequestError } from "../shared/errors.ts";
 import { list, record } from "../shared/json.ts";
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { translate } from "../../app/i18n/runtime.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { DEFAULT_AI_CONFIG } from "../config/defaults.ts";
 import { geminiImageConfig } from "./gemini-image-config.ts";
 import { assertImageDimensions, normalizeImageQuality, normalizeImageSize } from "./image-sizes.ts";

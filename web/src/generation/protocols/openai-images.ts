@@ -1,6 +1,6 @@
-import { translate } from "../../app/i18n/runtime.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { ReferenceImage } from "../../types/media.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { buildV1Url } from "../config/model-config.ts";
 import { compressReferenceFiles } from "../references/compress-references.ts";
 import { referenceFile } from "../references/reference-files.ts";

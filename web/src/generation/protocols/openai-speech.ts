@@ -1,5 +1,5 @@
-import { translate } from "../../app/i18n/runtime.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { buildV1Url } from "../config/model-config.ts";
 import { RequestError, toRequestError } from "../shared/errors.ts";
 import { bearer, JSON_TYPE, sendRequest } from "../shared/http.ts";

@@ -1,5 +1,5 @@
-import { translate } from "../../app/i18n/runtime.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { buildV1Url } from "../config/model-config.ts";
 import { adapterReference, referenceFile } from "../references/reference-files.ts";
 import { normalizeVideoRequestError, providerErrorMessage, RequestError, toRequestError } from "../shared/errors.ts";

@@ -1,5 +1,5 @@
-import { translate } from "../../app/i18n/runtime.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { getCredentialMode } from "../config/model-config.ts";
 import { RequestError } from "../shared/errors.ts";
 import { parsePixelSize } from "./image-sizes.ts";

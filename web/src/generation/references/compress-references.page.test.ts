@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { setUiLanguage } from "../../app/i18n/runtime.ts";
+import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { DEFAULT_AI_CONFIG } from "../config/defaults.ts";
 import { readFileAsDataUrl } from "../shared/files.ts";
 import { compressReferenceFiles, compressReferenceImages, hasMaskParam } from "./compress-references.ts";

@@ -1,6 +1,6 @@
-import { translate } from "../../app/i18n/runtime.ts";
-import { imageToDataUrl } from "../../canvas/media/image-store.ts";
+import { imageToDataUrl } from "../../project/media/image-store.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { RequestError } from "../shared/errors.ts";
 import { readFileAsDataUrl, withJpegExtension } from "../shared/files.ts";
 import { encodeReferenceImage } from "./encode-reference.ts";

@@ -1,6 +1,6 @@
-import { translate } from "../../app/i18n/runtime.ts";
-import { imageToDataUrl } from "../../canvas/media/image-store.ts";
+import { imageToDataUrl } from "../../project/media/image-store.ts";
 import type { ReferenceImage } from "../../types/media.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { RequestError } from "../shared/errors.ts";
 import { dataUrlToFile, dataUrlType } from "../shared/files.ts";
 

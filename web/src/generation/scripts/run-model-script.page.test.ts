@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { setUiLanguage } from "../../app/i18n/runtime.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
+import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { standInUser } from "../shared/stand-ins.ts";
 import { runGenerateScript, runQueryScript } from "./run-model-script.ts";
 import { createScriptPoll, resolveScriptUrl } from "./script-tools.ts";

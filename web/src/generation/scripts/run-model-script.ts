@@ -1,5 +1,5 @@
-import { translate } from "../../app/i18n/runtime.ts";
 import type { AiConfig, ModelCapability } from "../../types/ai-config.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { getCredentialMode } from "../config/model-config.ts";
 import type { ChatMessage, OnDelta } from "../protocols/messages.ts";
 import { compressReferenceImages, hasMaskParam } from "../references/compress-references.ts";

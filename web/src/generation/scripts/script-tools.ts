@@ -1,6 +1,6 @@
 import type { AxiosRequestConfig } from "axios";
-import { translate } from "../../app/i18n/runtime.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { buildV1Url } from "../config/model-config.ts";
 import { bearer, JSON_TYPE, sendRequest } from "../shared/http.ts";
 

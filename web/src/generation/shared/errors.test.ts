@@ -1,6 +1,6 @@
 import { AxiosError, AxiosHeaders, CanceledError } from "axios";
 import { expect, test } from "vitest";
-import { translate } from "../../app/i18n/runtime.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { normalizeRequestError, normalizeVideoRequestError, RequestError, toRequestError } from "./errors.ts";
 import { readEventStream } from "./event-stream.ts";
 

@@ -1,5 +1,5 @@
 import type { AxiosError } from "axios";
-import { translate } from "../../app/i18n/runtime.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { parseJson, record } from "./json.ts";
 
 /** The client marks its errors. Asked like this, it needn't be loaded before the first request. */

@@ -1,5 +1,5 @@
-import { translate } from "../../app/i18n/runtime.ts";
-import { loadImageMeta } from "../../canvas/media/media-meta.ts";
+import { loadImageMeta } from "../../project/media/media-meta.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 
 const META_TIMEOUT = 3_000;
 const UNKNOWN_EDGE = 1024;

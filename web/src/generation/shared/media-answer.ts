@@ -1,5 +1,5 @@
-import { translate } from "../../app/i18n/runtime.ts";
 import type { RemoteTaskRunContext } from "../../types/remote-task.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { audioMimeType } from "../config/audio-options.ts";
 import { extractProviderMessage, RequestError } from "./errors.ts";
 import { parseJson, record } from "./json.ts";

@@ -1,6 +1,6 @@
 import { afterAll, beforeEach, expect, test } from "vitest";
-import { translate } from "../../app/i18n/runtime.ts";
 import { pageStore } from "../../lib/storage/page-database.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { NO_AI_SOURCES, parseAiSourcePreferences } from "./ai-source-preferences.ts";
 import {
   AI_IMPORT_BACKUP_KEY,

@@ -1,7 +1,7 @@
 import { create } from "zustand";
-import { translate } from "../../app/i18n/runtime.ts";
 import { pageStore } from "../../lib/storage/page-database.ts";
 import type { CredentialCapability } from "../../types/ai-config.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { RequestError } from "../shared/errors.ts";
 import {
   type AiSourcePreferences,

@@ -1,4 +1,4 @@
-import { CanvasPersistenceTransactionError } from "../../canvas/store/node-transactions.ts";
+import { CanvasPersistenceTransactionError } from "../../project/store/node-transactions.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import type { RemoteMediaTask, RemoteTaskRunContext } from "../../types/remote-task.ts";
 import type { GenerationResult } from "../adapters/contract.ts";

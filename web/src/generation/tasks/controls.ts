@@ -1,6 +1,6 @@
-import { translate } from "../../app/i18n/runtime.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import type { RemoteMediaTask } from "../../types/remote-task.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { RequestError } from "../shared/errors.ts";
 import { commitTaskStates } from "./canvas-delivery.ts";
 import { messageOf } from "./errors.ts";

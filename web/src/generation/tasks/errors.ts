@@ -1,4 +1,4 @@
-import { type MessageKey, translate } from "../../app/i18n/runtime.ts";
+import { type MessageKey, translate } from "../../ui/i18n/runtime.ts";
 import type { PendingSubmissionError } from "../adapters/contract.ts";
 import { record } from "../shared/json.ts";
 

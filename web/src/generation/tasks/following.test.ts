@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { createCanvasRecord, createProjectRecord } from "../../canvas/store/project-records.ts";
+import { createCanvasRecord, createProjectRecord } from "../../project/store/project-records.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import { useAiSourceStore } from "../sources/ai-source-store.ts";
 import { stopNodeTasks } from "./controls.ts";

@@ -1,5 +1,5 @@
-import { buildAudioMetadata, buildImageMetadata, buildVideoMetadata } from "../../canvas/model/node-metadata.ts";
-import { fitSizeInBox, resizeAboutCentre } from "../../canvas/model/node-size.ts";
+import { buildAudioMetadata, buildImageMetadata, buildVideoMetadata } from "../../project/model/node-metadata.ts";
+import { fitSizeInBox, resizeAboutCentre } from "../../project/model/node-size.ts";
 import type { CanvasNode, ImageItem, NodeMetadata } from "../../types/canvas.ts";
 import type { AssetRef, StoredMedia } from "../../types/media.ts";
 import { isActiveRemoteStatus, type NodeRemoteTaskSummary, type RemoteMediaTask } from "../../types/remote-task.ts";

@@ -1,6 +1,6 @@
-import { type MessageKey, translate } from "../../app/i18n/runtime.ts";
 import type { CanvasNode, ImageItem } from "../../types/canvas.ts";
 import type { NodeRemoteTaskSummary, RemoteMediaTask } from "../../types/remote-task.ts";
+import { type MessageKey, translate } from "../../ui/i18n/runtime.ts";
 
 /** Adapters whose finished pictures can be asked for again. */
 const REFETCHABLE_IMAGES = ["fal.image", "lumavane.managed-image", "hiapi.image"];

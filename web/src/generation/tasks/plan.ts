@@ -1,5 +1,5 @@
-import { type MessageKey, translate } from "../../app/i18n/runtime.ts";
 import type { AiConfig, ModelCapability, RemoteTaskScripts } from "../../types/ai-config.ts";
+import { type MessageKey, translate } from "../../ui/i18n/runtime.ts";
 import type { MediaAdapter, MediaModality, RemoteMediaAdapter } from "../adapters/contract.ts";
 import { getMediaAdapter } from "../adapters/registry.ts";
 import { getChannelModel, getCredentialMode } from "../config/model-config.ts";

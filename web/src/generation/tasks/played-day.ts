@@ -1,6 +1,6 @@
-import { createProjectStore } from "../../canvas/store/project-store.ts";
-import { CANVAS_STORE_KEY } from "../../canvas/store/storage-keys.ts";
 import type { KeyValueStore } from "../../lib/storage/database.ts";
+import { createProjectStore } from "../../project/store/project-store.ts";
+import { CANVAS_STORE_KEY } from "../../project/store/storage-keys.ts";
 import type { CanvasNode, Project } from "../../types/canvas.ts";
 import type { MediaAdapter, MediaModality, RemoteMediaAdapter } from "../adapters/contract.ts";
 import { normalizeChannel } from "../config/channels.ts";

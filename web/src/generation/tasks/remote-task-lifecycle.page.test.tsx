@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { render } from "vitest-browser-react";
-import { useProjectStore } from "../../canvas/store/project-store.ts";
 import type { LumavaneBridge } from "../../lib/desktop/types.ts";
+import { useProjectStore } from "../../project/store/project-store.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import { useAiConfigStore } from "../config/ai-config-store.ts";
 import { standInUser } from "../shared/stand-ins.ts";

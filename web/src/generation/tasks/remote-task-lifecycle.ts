@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { useProjectStore } from "../../canvas/store/project-store.ts";
+import { useProjectStore } from "../../project/store/project-store.ts";
 import { messageOf } from "./errors.ts";
 import { useRemoteTaskStore } from "./task-store.ts";
 

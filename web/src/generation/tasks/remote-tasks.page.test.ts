@@ -1,12 +1,12 @@
 import { afterAll, afterEach, beforeAll, expect, inject, test, vi } from "vitest";
-import { setUiLanguage } from "../../app/i18n/runtime.ts";
-import { getImageBlob } from "../../canvas/media/image-store.ts";
-import { getMediaBlob } from "../../canvas/media/media-store.ts";
-import { useProjectStore } from "../../canvas/store/project-store.ts";
 import { randomId } from "../../lib/ids.ts";
 import { appState, pageStore } from "../../lib/storage/page-database.ts";
+import { getImageBlob } from "../../project/media/image-store.ts";
+import { getMediaBlob } from "../../project/media/media-store.ts";
+import { useProjectStore } from "../../project/store/project-store.ts";
 import type { AiConfig, ChannelModel, ModelCapability } from "../../types/ai-config.ts";
 import type { CanvasNode, ImageItem } from "../../types/canvas.ts";
+import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { getMediaAdapter } from "../adapters/registry.ts";
 import type { ChannelInput } from "../config/channels.ts";
 import { standInUser } from "../shared/stand-ins.ts";

@@ -1,4 +1,4 @@
-import { useProjectStore } from "../../canvas/store/project-store.ts";
+import { useProjectStore } from "../../project/store/project-store.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import type { RemoteMediaTask } from "../../types/remote-task.ts";
 import { getMediaAdapter } from "../adapters/registry.ts";

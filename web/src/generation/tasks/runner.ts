@@ -1,5 +1,5 @@
-import { translate } from "../../app/i18n/runtime.ts";
 import { isTerminalRemoteStatus, type RemoteMediaTask } from "../../types/remote-task.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { RequestError } from "../shared/errors.ts";
 import { commitTaskState, commitTaskStates, shownTask } from "./canvas-delivery.ts";
 import { messageOf } from "./errors.ts";

@@ -1,4 +1,4 @@
-import type { ProjectStore } from "../../canvas/store/project-store.ts";
+import type { ProjectStore } from "../../project/store/project-store.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { StoredMedia } from "../../types/media.ts";
 import type { RemoteMediaTask, RemoteTaskRunContext } from "../../types/remote-task.ts";

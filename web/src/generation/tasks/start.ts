@@ -1,7 +1,7 @@
-import { translate } from "../../app/i18n/runtime.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { ReferenceImage, ReferenceMedia } from "../../types/media.ts";
 import type { RemoteMediaTask, RemoteMediaTaskTarget, ScriptSource } from "../../types/remote-task.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { prepareAutodlMedia } from "../adapters/autodl/references.ts";
 import type { AdapterContext, GenerationParams, RemoteMediaAdapter } from "../adapters/contract.ts";
 import { parseBooleanText, resolveChannelForModel, resolveModelConfig } from "../config/model-config.ts";

@@ -1,16 +1,16 @@
-import { translate } from "../../app/i18n/runtime.ts";
-import { discardRemoteImage, releaseRemoteImageLease, uploadRemoteImage } from "../../canvas/media/image-store.ts";
+import { discardRemoteImage, releaseRemoteImageLease, uploadRemoteImage } from "../../project/media/image-store.ts";
 import {
   discardRemoteMedia,
   downloadRemoteMedia,
   releaseRemoteMediaLease,
   uploadRemoteMedia,
-} from "../../canvas/media/media-store.ts";
-import { type CanvasAssetTarget, storeCanvasImage, storeCanvasMedia } from "../../canvas/media/project-assets.ts";
-import { projectBridge } from "../../canvas/media/project-files.ts";
-import { DownloadStatusError } from "../../canvas/media/remote-download.ts";
+} from "../../project/media/media-store.ts";
+import { type CanvasAssetTarget, storeCanvasImage, storeCanvasMedia } from "../../project/media/project-assets.ts";
+import { projectBridge } from "../../project/media/project-files.ts";
+import { DownloadStatusError } from "../../project/media/remote-download.ts";
 import type { StoredMedia } from "../../types/media.ts";
 import type { RemoteMediaTask, RemoteTaskRunContext } from "../../types/remote-task.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import type { GenerationResult } from "../adapters/contract.ts";
 import { audioMimeType } from "../config/audio-options.ts";
 import { RequestError } from "../shared/errors.ts";

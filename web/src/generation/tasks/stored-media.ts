@@ -1,5 +1,5 @@
-import { deleteStoredImages } from "../../canvas/media/image-store.ts";
-import { deleteStoredMediaFiles } from "../../canvas/media/media-store.ts";
+import { deleteStoredImages } from "../../project/media/image-store.ts";
+import { deleteStoredMediaFiles } from "../../project/media/media-store.ts";
 
 /** Deletes blobs of the page's database, and answers with the keys of those that are still there. */
 export async function deleteStoredMedia(storageKeys: readonly string[]): Promise<string[]> {

@@ -1,5 +1,5 @@
-import { translate } from "../../app/i18n/runtime.ts";
 import type { RemoteMediaTask } from "../../types/remote-task.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { atTime, pause } from "./clock.ts";
 import { messageOf } from "./errors.ts";
 import { backoff, runSubmission, type SubmissionOutcome } from "./submission.ts";

@@ -1,5 +1,5 @@
-import { translate } from "../../app/i18n/runtime.ts";
 import { isActiveRemoteStatus, type RemoteMediaTask, type RemoteMediaTaskStatus } from "../../types/remote-task.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { commitTaskState } from "./canvas-delivery.ts";
 import { pause } from "./clock.ts";
 import { messageOf } from "./errors.ts";

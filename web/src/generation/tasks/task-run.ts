@@ -1,7 +1,7 @@
-import { translate } from "../../app/i18n/runtime.ts";
-import { collectMediaStorageKeys, readStorageReferences } from "../../canvas/media/storage-references.ts";
 import { assertNever } from "../../lib/assert-never.ts";
+import { collectMediaStorageKeys, readStorageReferences } from "../../project/media/storage-references.ts";
 import type { RemoteMediaTask, RemoteTaskRunContext } from "../../types/remote-task.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import type { GenerationResult, RemoteQueryResult } from "../adapters/contract.ts";
 import { RequestError } from "../shared/errors.ts";
 import { commitTaskState, deliverResult } from "./canvas-delivery.ts";

@@ -1,8 +1,8 @@
 import { create } from "zustand";
-import { WriteQueue } from "../../canvas/store/write-queue.ts";
 import type { KeyValueStore } from "../../lib/storage/database.ts";
 import { unreadableKey } from "../../lib/storage/guarded-storage.ts";
 import { appState } from "../../lib/storage/page-database.ts";
+import { WriteQueue } from "../../project/store/write-queue.ts";
 import { isActiveRemoteStatus, type RemoteMediaTask } from "../../types/remote-task.ts";
 import { list, parseJson, record } from "../shared/json.ts";
 import { type NewTask, newTask, pruneTasks, readTask, type TaskPatch } from "./record.ts";

@@ -1,11 +1,11 @@
 import { Check } from "lucide-react";
-import { useTranslation } from "../../app/i18n/runtime.ts";
-import { projectIconComponent } from "../../app/shared/project-icon.tsx";
-import { cn } from "../../app/ui/cn.ts";
-import { Field } from "../../app/ui/field.tsx";
-import { FOCUS_RING } from "../../app/ui/focus.ts";
-import { Input } from "../../app/ui/input.tsx";
-import { PROJECT_COLORS, PROJECT_ICON_IDS } from "../../canvas/store/project-records.ts";
+import { PROJECT_COLORS, PROJECT_ICON_IDS } from "../../project/store/project-records.ts";
+import { cn } from "../../ui/controls/cn.ts";
+import { Field } from "../../ui/controls/field.tsx";
+import { FOCUS_RING } from "../../ui/controls/focus.ts";
+import { Input } from "../../ui/controls/input.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
+import { projectIconComponent } from "../../ui/shared/project-icon.tsx";
 
 export interface Appearance {
   title: string;

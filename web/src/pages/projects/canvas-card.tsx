@@ -1,15 +1,15 @@
 import { Check, PenLine, Trash2, X } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
-import { useTranslation } from "../../app/i18n/runtime.ts";
-import { cn } from "../../app/ui/cn.ts";
-import { confirm } from "../../app/ui/confirm.tsx";
-import { FOCUS_RING } from "../../app/ui/focus.ts";
-import { IconButton } from "../../app/ui/icon-button.tsx";
-import { Input } from "../../app/ui/input.tsx";
-import { notify } from "../../app/ui/notify.tsx";
-import { useProjectStore } from "../../canvas/store/project-store.ts";
+import { useProjectStore } from "../../project/store/project-store.ts";
 import type { Canvas } from "../../types/canvas.ts";
+import { cn } from "../../ui/controls/cn.ts";
+import { confirm } from "../../ui/controls/confirm.tsx";
+import { FOCUS_RING } from "../../ui/controls/focus.ts";
+import { IconButton } from "../../ui/controls/icon-button.tsx";
+import { Input } from "../../ui/controls/input.tsx";
+import { notify } from "../../ui/controls/notify.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
 
 const CARD = "group relative flex h-20 items-center rounded-2xl border border-border bg-card transition-colors";
 

@@ -1,4 +1,4 @@
-import { compareByUpdatedAt } from "../../canvas/store/project-records.ts";
+import { compareByUpdatedAt } from "../../project/store/project-records.ts";
 import { type CanvasNode, CanvasNodeType, type Project } from "../../types/canvas.ts";
 import type { AssetRef } from "../../types/media.ts";
 

@@ -1,10 +1,10 @@
 import { useState } from "react";
-import { useTranslation } from "../../app/i18n/runtime.ts";
-import { Button } from "../../app/ui/button.tsx";
-import { Dialog, DialogContent, DialogFooter, DialogTitle } from "../../app/ui/dialog.tsx";
-import { DIALOG_WIDTHS } from "../../app/ui/layers.ts";
-import { DEFAULT_PROJECT_COLOR, DEFAULT_PROJECT_ICON } from "../../canvas/store/project-records.ts";
-import { useProjectStore } from "../../canvas/store/project-store.ts";
+import { DEFAULT_PROJECT_COLOR, DEFAULT_PROJECT_ICON } from "../../project/store/project-records.ts";
+import { useProjectStore } from "../../project/store/project-store.ts";
+import { Button } from "../../ui/controls/button.tsx";
+import { Dialog, DialogContent, DialogFooter, DialogTitle } from "../../ui/controls/dialog.tsx";
+import { DIALOG_WIDTHS } from "../../ui/controls/layers.ts";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { type Appearance, AppearanceFields } from "./appearance-fields.tsx";
 
 interface CreateProjectDialogProps {

@@ -1,11 +1,11 @@
 import { Link, useLocation } from "react-router";
-import { useTranslation } from "../../app/i18n/runtime.ts";
-import { formatSyncTime } from "../../app/shared/format.ts";
-import { ProjectIcon } from "../../app/shared/project-icon.tsx";
-import { cn } from "../../app/ui/cn.ts";
-import { FOCUS_RING } from "../../app/ui/focus.ts";
-import { useAssetUrl } from "../../canvas/media/use-asset-url.ts";
+import { useAssetUrl } from "../../project/media/use-asset-url.ts";
 import type { Project } from "../../types/canvas.ts";
+import { cn } from "../../ui/controls/cn.ts";
+import { FOCUS_RING } from "../../ui/controls/focus.ts";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
+import { formatSyncTime } from "../../ui/shared/format.ts";
+import { ProjectIcon } from "../../ui/shared/project-icon.tsx";
 import { type CardArtifact, projectCardArtifacts } from "./card-artifacts.ts";
 
 const SHEET =

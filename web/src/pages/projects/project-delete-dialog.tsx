@@ -1,9 +1,9 @@
-import { useTranslation } from "../../app/i18n/runtime.ts";
-import { useProjectListUiStore } from "../../app/shared/project-list-store.ts";
-import { Button } from "../../app/ui/button.tsx";
-import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogTitle } from "../../app/ui/dialog.tsx";
-import { useProjectStore } from "../../canvas/store/project-store.ts";
 import { useAssetLibraryStore } from "../../generation/library/asset-library-store.ts";
+import { useProjectStore } from "../../project/store/project-store.ts";
+import { Button } from "../../ui/controls/button.tsx";
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogTitle } from "../../ui/controls/dialog.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
+import { useProjectListUiStore } from "../../ui/shared/project-list-store.ts";
 
 /** Asks before the projects named in the shared list state are deleted. */
 export function ProjectDeleteDialog({ onDeleted }: { onDeleted?: (ids: readonly string[]) => void }) {

@@ -1,21 +1,21 @@
 import { ArrowLeft, Ellipsis, Plus, Settings2, Trash2 } from "lucide-react";
 import { useState } from "react";
 import { useNavigate } from "react-router";
-import { useTranslation } from "../../app/i18n/runtime.ts";
-import { ProjectIcon } from "../../app/shared/project-icon.tsx";
-import { useProjectListUiStore } from "../../app/shared/project-list-store.ts";
-import { Button } from "../../app/ui/button.tsx";
+import { compareByUpdatedAt } from "../../project/store/project-records.ts";
+import { useProjectStore } from "../../project/store/project-store.ts";
+import type { Project } from "../../types/canvas.ts";
+import { Button } from "../../ui/controls/button.tsx";
 import {
   DropdownMenu,
   DropdownMenuContent,
   DropdownMenuItem,
   DropdownMenuTrigger,
-} from "../../app/ui/dropdown-menu.tsx";
-import { IconButton } from "../../app/ui/icon-button.tsx";
-import { Input } from "../../app/ui/input.tsx";
-import { compareByUpdatedAt } from "../../canvas/store/project-records.ts";
-import { useProjectStore } from "../../canvas/store/project-store.ts";
-import type { Project } from "../../types/canvas.ts";
+} from "../../ui/controls/dropdown-menu.tsx";
+import { IconButton } from "../../ui/controls/icon-button.tsx";
+import { Input } from "../../ui/controls/input.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
+import { ProjectIcon } from "../../ui/shared/project-icon.tsx";
+import { useProjectListUiStore } from "../../ui/shared/project-list-store.ts";
 import { CanvasCard } from "./canvas-card.tsx";
 import { ProjectDeleteDialog } from "./project-delete-dialog.tsx";
 import { ProjectSettingsDialog } from "./project-settings-dialog.tsx";

@@ -1,12 +1,12 @@
 import { FolderOpen, Plus } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useLocation, useNavigate } from "react-router";
-import { useTranslation } from "../../app/i18n/runtime.ts";
-import { Button } from "../../app/ui/button.tsx";
-import { EmptyState } from "../../app/ui/empty-state.tsx";
-import { LoadingSpinner } from "../../app/ui/loading-spinner.tsx";
-import { HOME_PROJECT_ID } from "../../canvas/store/project-records.ts";
-import { useProjectStore } from "../../canvas/store/project-store.ts";
+import { HOME_PROJECT_ID } from "../../project/store/project-records.ts";
+import { useProjectStore } from "../../project/store/project-store.ts";
+import { Button } from "../../ui/controls/button.tsx";
+import { EmptyState } from "../../ui/controls/empty-state.tsx";
+import { LoadingSpinner } from "../../ui/controls/loading-spinner.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { CreateProjectDialog } from "./create-project-dialog.tsx";
 import { PageHeader } from "./page-header.tsx";
 import { ProjectCard } from "./project-card.tsx";

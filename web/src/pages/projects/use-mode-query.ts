@@ -1,8 +1,8 @@
 import { useEffect, useRef } from "react";
 import { useLocation, useNavigate } from "react-router";
-import { translate } from "../../app/i18n/runtime.ts";
-import { HOME_PROJECT_ID } from "../../canvas/store/project-records.ts";
-import { useProjectStore } from "../../canvas/store/project-store.ts";
+import { HOME_PROJECT_ID } from "../../project/store/project-records.ts";
+import { useProjectStore } from "../../project/store/project-store.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 
 const MODES = ["new", "recent", "choose"];
 

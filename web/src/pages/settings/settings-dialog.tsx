@@ -1,7 +1,7 @@
 import { lazy, Suspense } from "react";
-import { useTranslation } from "../../app/i18n/runtime.ts";
-import { Dialog, DialogContent, DialogDescription, DialogTitle } from "../../app/ui/dialog.tsx";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
+import { Dialog, DialogContent, DialogDescription, DialogTitle } from "../../ui/controls/dialog.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
 
 /** The panels and what they know of models are loaded with the first opening. */
 const SettingsBody = lazy(() => import("./settings-body.tsx"));

@@ -1,10 +1,10 @@
 import { beforeEach, expect, test } from "vitest";
-import { setUiLanguage } from "../../app/i18n/runtime.ts";
 import { AI_CONFIG_STORAGE_KEY, useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { DEFAULT_AI_CONFIG, DEFAULT_WEBDAV_CONFIG } from "../../generation/config/defaults.ts";
 import { NO_AI_SOURCES } from "../../generation/sources/ai-source-preferences.ts";
 import { AI_IMPORT_BACKUP_KEY, useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
 import { pageStore } from "../../lib/storage/page-database.ts";
+import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { importSettingsFile, recoverInterruptedImport } from "./settings-file.ts";
 
 const stored = pageStore<unknown>("ai_preferences");

@@ -1,5 +1,3 @@
-import { translate } from "../../app/i18n/runtime.ts";
-import { saveFile } from "../../app/shared/save-file.ts";
 import { AI_CONFIG_STORAGE_KEY, useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { isRecord } from "../../generation/config/channels.ts";
 import { DEFAULT_WEBDAV_CONFIG } from "../../generation/config/defaults.ts";
@@ -14,6 +12,8 @@ import {
 import { randomId } from "../../lib/ids.ts";
 import { pageStore } from "../../lib/storage/page-database.ts";
 import type { WebdavConfig } from "../../types/ai-config.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
+import { saveFile } from "../../ui/shared/save-file.ts";
 
 const APP = "lumavane";
 const FILE_NAME = "lumavane-config.json";

@@ -1,10 +1,10 @@
 import { Download, type LucideIcon, Upload } from "lucide-react";
 import { type ChangeEvent, useRef } from "react";
-import { useTranslation } from "../../app/i18n/runtime.ts";
-import { Button } from "../../app/ui/button.tsx";
-import { cn } from "../../app/ui/cn.ts";
-import { FOCUS_RING } from "../../app/ui/focus.ts";
-import { notify } from "../../app/ui/notify.tsx";
+import { Button } from "../../ui/controls/button.tsx";
+import { cn } from "../../ui/controls/cn.ts";
+import { FOCUS_RING } from "../../ui/controls/focus.ts";
+import { notify } from "../../ui/controls/notify.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { exportSettingsFile, importSettingsFile } from "./settings-file.ts";
 
 export function SettingsNavigation<K extends string>({

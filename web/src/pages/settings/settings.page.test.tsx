@@ -2,13 +2,13 @@ import { QueryClient, QueryClientProvider } from "@tanstack/react-query";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
-import { setUiLanguage } from "../../app/i18n/runtime.ts";
+import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import "../../app/styles.css";
-import { Notices } from "../../app/ui/notify.tsx";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { DEFAULT_AI_CONFIG } from "../../generation/config/defaults.ts";
 import { normalizeAiConfig } from "../../generation/config/normalize.ts";
 import { standInUser } from "../../generation/shared/stand-ins.ts";
+import { Notices } from "../../ui/controls/notify.tsx";
 import { SettingsDialog } from "./settings-dialog.tsx";
 
 const config = () => useAiConfigStore.getState().config;

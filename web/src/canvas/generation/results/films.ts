@@ -1,6 +1,6 @@
+import { sizeFromAspectSpec } from "../../../project/model/node-size.ts";
+import { NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
 import type { NodeMetadata } from "../../../types/canvas.ts";
-import { sizeFromAspectSpec } from "../../model/node-size.ts";
-import { NODE_TYPE_DEFAULTS } from "../../model/node-types.ts";
 import { createLineageConnections } from "../lineage.ts";
 import { makeFilm } from "../make-media.ts";
 import { showFilm } from "../node-results.ts";

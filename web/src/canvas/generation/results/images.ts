@@ -1,8 +1,8 @@
 import { randomId } from "../../../lib/ids.ts";
-import { buildGenerationMetadata } from "../../model/node-metadata.ts";
-import { NODE_TYPE_DEFAULTS } from "../../model/node-types.ts";
+import { buildGenerationMetadata } from "../../../project/model/node-metadata.ts";
+import { NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
+import { clampGenerationCount } from "../../node-settings/node-config.ts";
 import { makePicture } from "../make-media.ts";
-import { clampGenerationCount } from "../node-config.ts";
 import { failNode, failPicture, showPicture, waitingPicture } from "../node-results.ts";
 import type { Payload } from "../payload.ts";
 import { errorText, type Run, updateNode } from "../run.ts";

@@ -1,7 +1,7 @@
 import { randomId } from "../../../lib/ids.ts";
+import { isBuiltinNodeType, NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
+import { rectsOverlap } from "../../../project/ops/node-placement.ts";
 import type { CanvasNode, Connection, NodeMetadata, Point, Size } from "../../../types/canvas.ts";
-import { isBuiltinNodeType, NODE_TYPE_DEFAULTS } from "../../model/node-types.ts";
-import { rectsOverlap } from "../../ops/node-placement.ts";
 import { connectionBetween } from "../lineage.ts";
 import { findNode, type Run } from "../run.ts";
 

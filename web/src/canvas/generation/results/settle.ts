@@ -1,4 +1,4 @@
-import { closeStoppedNode } from "../../page/unfinished-runs.ts";
+import { closeStoppedNode } from "../../open/unfinished-runs.ts";
 import { failNode } from "../node-results.ts";
 import { type Run, updateNode } from "../run.ts";
 

@@ -1,6 +1,6 @@
+import { buildAudioSettingsMetadata } from "../../../project/model/node-metadata.ts";
+import { NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
 import type { NodeMetadata } from "../../../types/canvas.ts";
-import { buildAudioSettingsMetadata } from "../../model/node-metadata.ts";
-import { NODE_TYPE_DEFAULTS } from "../../model/node-types.ts";
 import { makeSound } from "../make-media.ts";
 import { showSound } from "../node-results.ts";
 import type { Payload } from "../payload.ts";

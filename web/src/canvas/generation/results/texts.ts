@@ -1,7 +1,7 @@
 import { randomId } from "../../../lib/ids.ts";
+import { NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
 import type { CanvasNode, TextItem } from "../../../types/canvas.ts";
-import { NODE_TYPE_DEFAULTS } from "../../model/node-types.ts";
-import { clampGenerationCount } from "../node-config.ts";
+import { clampGenerationCount } from "../../node-settings/node-config.ts";
 import type { Payload } from "../payload.ts";
 import { errorText, type Run, updateNode } from "../run.ts";
 import { writeText } from "../write-text.ts";

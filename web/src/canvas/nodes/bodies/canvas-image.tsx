@@ -1,10 +1,10 @@
 import { ImageOff } from "lucide-react";
 import { useEffect, useState } from "react";
-import { useTranslation } from "../../../app/i18n/runtime.ts";
-import { cn } from "../../../app/ui/cn.ts";
+import { useAssetUrl } from "../../../project/media/use-asset-url.ts";
 import type { NodeMetadata } from "../../../types/canvas.ts";
-import { useAssetUrl } from "../../media/use-asset-url.ts";
-import { coarserCopy, copyEdge, finishedCopy, smallCopy } from "../image-copies.ts";
+import { cn } from "../../../ui/controls/cn.ts";
+import { useTranslation } from "../../../ui/i18n/runtime.ts";
+import { coarserCopy, copyEdge, finishedCopy, smallCopy } from "../../open/view/image-copies.ts";
 import { useRestingZoom } from "../use-resting-zoom.ts";
 import { Face } from "./face.tsx";
 

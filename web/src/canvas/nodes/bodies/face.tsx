@@ -1,6 +1,6 @@
 import { LoaderCircle, type LucideIcon } from "lucide-react";
 import type { ComponentProps, ReactNode } from "react";
-import { cn } from "../../../app/ui/cn.ts";
+import { cn } from "../../../ui/controls/cn.ts";
 
 /** What stands in the middle of a node that has nothing else to show. */
 export const Face = ({

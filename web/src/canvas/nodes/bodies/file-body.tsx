@@ -1,10 +1,10 @@
 import { FileText, TriangleAlert } from "lucide-react";
 import { useEffect, useState } from "react";
-import { useTranslation } from "../../../app/i18n/runtime.ts";
 import { nodeMediaBlob } from "../../../generation/library/library-assets.ts";
+import { onCanvasAssetChanged, statSyncedProjectAsset } from "../../../project/media/project-assets.ts";
 import type { CanvasNode } from "../../../types/canvas.ts";
 import type { AssetRef } from "../../../types/media.ts";
-import { onCanvasAssetChanged, statSyncedProjectAsset } from "../../media/project-assets.ts";
+import { useTranslation } from "../../../ui/i18n/runtime.ts";
 import type { Medium } from "./canvas-image.tsx";
 import { Face, Spinner } from "./face.tsx";
 

@@ -1,7 +1,7 @@
 import { Group } from "lucide-react";
-import { useTranslation } from "../../../app/i18n/runtime.ts";
 import type { CanvasNode } from "../../../types/canvas.ts";
-import { useCanvas, useCanvasState } from "../../page/canvas-context.ts";
+import { useTranslation } from "../../../ui/i18n/runtime.ts";
+import { useCanvas, useCanvasState } from "../../open/canvas-context.ts";
 
 export function GroupBody({ node }: { node: CanvasNode }) {
   const { t } = useTranslation();

@@ -1,10 +1,10 @@
 import { CopyPlus, Download, Image, Star, Trash2 } from "lucide-react";
-import { useTranslation } from "../../../app/i18n/runtime.ts";
-import { cn } from "../../../app/ui/cn.ts";
 import type { CanvasNode, ImageItem } from "../../../types/canvas.ts";
-import { downloadItem } from "../../page/actions/download.ts";
-import { deleteItem, duplicateItem, setPrimaryItem } from "../../page/actions/stack-items.ts";
-import { useCanvas } from "../../page/canvas-context.ts";
+import { cn } from "../../../ui/controls/cn.ts";
+import { useTranslation } from "../../../ui/i18n/runtime.ts";
+import { downloadItem } from "../../open/actions/download.ts";
+import { deleteItem, duplicateItem, setPrimaryItem } from "../../open/actions/stack-items.ts";
+import { useCanvas } from "../../open/canvas-context.ts";
 import { primaryOf } from "../stack-grid.ts";
 import { CanvasImage } from "./canvas-image.tsx";
 import { Face, NodeButton } from "./face.tsx";
@@ -19,7 +19,7 @@ export function EmptyImageBody() {
 
 function FailedItemActions({ node, item, className }: { node: CanvasNode; item: ImageItem; className: string }) {
   const { t } = useTranslation();
-  const { document } = useCanvas();
+  const { board } = useCanvas();
   return (
     <div className={cn("absolute top-2 z-10 flex gap-1", className)}>
       <RetryButton node={node} itemId={item.id} />
@@ -27,7 +27,7 @@ function FailedItemActions({ node, item, className }: { node: CanvasNode; item: 
         icon={Trash2}
         title={t("common.delete")}
         aria-label={t("common.delete")}
-        onClick={() => deleteItem(document, node.id, item.id)}
+        onClick={() => deleteItem(board, node.id, item.id)}
       />
     </div>
   );
@@ -54,7 +54,7 @@ function ImageCard({ node, item }: { node: CanvasNode; item: ImageItem }) {
         <NodeButton icon={CopyPlus} onClick={() => duplicateItem(canvas, node.id, item.id)}>
           {t("canvas.node.createCopy")}
         </NodeButton>
-        <NodeButton icon={Star} onClick={() => setPrimaryItem(canvas.document, node.id, item.id)}>
+        <NodeButton icon={Star} onClick={() => setPrimaryItem(canvas.board, node.id, item.id)}>
           {t("canvas.node.setPrimary")}
         </NodeButton>
       </div>
@@ -65,7 +65,7 @@ function ImageCard({ node, item }: { node: CanvasNode; item: ImageItem }) {
 /** A picture, with the others that the same generation made. */
 export function ImageBody({ node, isExpanded }: { node: CanvasNode; isExpanded: boolean }) {
   const { t } = useTranslation();
-  const { document } = useCanvas();
+  const { board } = useCanvas();
   const { images = [], primaryImageId, content, freeResize } = node.metadata;
   const isStack = images.length > 1;
   if (!content && !isStack) return <EmptyImageBody />;
@@ -116,7 +116,7 @@ export function ImageBody({ node, isExpanded }: { node: CanvasNode; isExpanded: 
               index={index}
               count={images.length}
               onDoubleClick={() =>
-                item.content && document.set({ editor: { kind: "preview", nodeId: node.id, itemId: item.id } })
+                item.content && board.set({ editor: { kind: "preview", nodeId: node.id, itemId: item.id } })
               }
             >
               <ImageCard node={node} item={item} />

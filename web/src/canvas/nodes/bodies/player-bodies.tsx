@@ -1,6 +1,6 @@
 import { AudioLines, Video } from "lucide-react";
-import { useTranslation } from "../../../app/i18n/runtime.ts";
 import type { CanvasNode } from "../../../types/canvas.ts";
+import { useTranslation } from "../../../ui/i18n/runtime.ts";
 import { MissingFile, useShownMedium } from "./canvas-image.tsx";
 import { Face } from "./face.tsx";
 

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
-import { type MessageKey, useTranslation } from "../../../app/i18n/runtime.ts";
 import type { NodeRemoteTaskSummary, RemoteMediaTaskPhase } from "../../../types/remote-task.ts";
+import { type MessageKey, useTranslation } from "../../../ui/i18n/runtime.ts";
 
 const PHASES: Record<RemoteMediaTaskPhase, MessageKey> = {
   queued: "canvas.remoteTask.queued",

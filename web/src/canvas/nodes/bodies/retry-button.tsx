@@ -1,11 +1,11 @@
 import { RotateCcw } from "lucide-react";
-import { useTranslation } from "../../../app/i18n/runtime.ts";
 import { canRetryRemoteTask } from "../../../generation/tasks/node-task.ts";
 import { useRemoteTaskStore } from "../../../generation/tasks/task-store.ts";
 import type { CanvasNode } from "../../../types/canvas.ts";
-import { retryNode } from "../../page/actions/retry-node.ts";
-import { currentCanvas } from "../../page/canvas-session.ts";
-import { useNodeFeature } from "../features.ts";
+import { useTranslation } from "../../../ui/i18n/runtime.ts";
+import { retryNode } from "../../generation/retry.ts";
+import { currentCanvas } from "../../open/canvas-session.ts";
+import { useNodeFeature } from "../../open/features.ts";
 import { NodeButton } from "./face.tsx";
 
 /** Makes a failed node, or one of its pictures, again. */

@@ -1,9 +1,9 @@
 import { ChevronRight } from "lucide-react";
 import type { CSSProperties, ReactNode } from "react";
-import { cn } from "../../../app/ui/cn.ts";
 import type { CanvasNode } from "../../../types/canvas.ts";
-import { toggleStack } from "../../page/actions/stack-items.ts";
-import { useCanvas } from "../../page/canvas-context.ts";
+import { cn } from "../../../ui/controls/cn.ts";
+import { toggleStack } from "../../open/actions/stack-items.ts";
+import { useCanvas } from "../../open/canvas-context.ts";
 import { stackCardPlace } from "../stack-grid.ts";
 import { NodeButton } from "./face.tsx";
 
@@ -35,13 +35,13 @@ interface StackToggleProps {
 }
 
 export function StackToggle({ nodeId, isExpanded, label, children }: StackToggleProps) {
-  const { document } = useCanvas();
+  const { board } = useCanvas();
   return (
     <NodeButton
       className="absolute top-2 right-2 z-10"
       aria-label={label}
       aria-expanded={isExpanded}
-      onClick={() => toggleStack(document, nodeId)}
+      onClick={() => toggleStack(board, nodeId)}
     >
       {children}
       <ChevronRight className={cn("size-3.5 transition-transform", isExpanded && "rotate-90")} aria-hidden />

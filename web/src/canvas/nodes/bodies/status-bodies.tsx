@@ -1,7 +1,7 @@
 import { CircleAlert, Puzzle } from "lucide-react";
-import { useTranslation } from "../../../app/i18n/runtime.ts";
 import { findNodeRemoteTask, getNodeRemoteTask, remoteTaskErrorText } from "../../../generation/tasks/node-task.ts";
 import type { CanvasNode, ImageItem, TextItem } from "../../../types/canvas.ts";
+import { useTranslation } from "../../../ui/i18n/runtime.ts";
 import { Face, Spinner } from "./face.tsx";
 import { RemoteTaskBadge } from "./remote-task-badge.tsx";
 import { RetryButton } from "./retry-button.tsx";

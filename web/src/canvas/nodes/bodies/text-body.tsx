@@ -1,10 +1,10 @@
 import { useEffect, useMemo, useRef } from "react";
-import { useTranslation } from "../../../app/i18n/runtime.ts";
+import { mentionReferencesOf } from "../../../project/graph/references.ts";
 import type { CanvasNode } from "../../../types/canvas.ts";
-import { mentionReferencesOf } from "../../graph/references.ts";
-import { DEFAULT_FONT_SIZE, writeText } from "../../page/actions/change-node.ts";
-import { setPrimaryItem } from "../../page/actions/stack-items.ts";
-import { useCanvas, useCanvasState } from "../../page/canvas-context.ts";
+import { useTranslation } from "../../../ui/i18n/runtime.ts";
+import { DEFAULT_FONT_SIZE, writeText } from "../../open/actions/change-node.ts";
+import { setPrimaryItem } from "../../open/actions/stack-items.ts";
+import { useCanvas, useCanvasState } from "../../open/canvas-context.ts";
 import { primaryOf } from "../stack-grid.ts";
 import { MentionTextarea } from "../text/mention-textarea.tsx";
 import { Face, NodeButton } from "./face.tsx";
@@ -25,14 +25,14 @@ const ReadOnlyText = ({ node, text }: { node: CanvasNode; text: string }) => (
 );
 
 function TextEditor({ node, text, onStop }: { node: CanvasNode; text: string; onStop: () => void }) {
-  const { document } = useCanvas();
+  const { board } = useCanvas();
   const { t } = useTranslation();
   const field = useRef<HTMLTextAreaElement>(null);
   const connections = useCanvasState((state) => state.connections);
   const references = useMemo(() => {
-    const self = document.node(node.id);
-    return self ? mentionReferencesOf(self, document.getState().nodes, connections) : [];
-  }, [document, node.id, connections]);
+    const self = board.node(node.id);
+    return self ? mentionReferencesOf(self, board.getState().nodes, connections) : [];
+  }, [board, node.id, connections]);
 
   useEffect(() => {
     const element = field.current;
@@ -61,7 +61,7 @@ function TextEditor({ node, text, onStop }: { node: CanvasNode; text: string; on
       containerClassName="size-full"
       className="size-full cursor-text select-text resize-none content-center bg-transparent p-4 font-mono text-(--node-text) outline-none placeholder:text-(--node-placeholder)"
       style={typeOf(node)}
-      onChange={(content) => writeText(document, node.id, content)}
+      onChange={(content) => writeText(board, node.id, content)}
       onBlur={onStop}
       onKeyDown={(event) => {
         if (event.key !== "Escape" || event.nativeEvent.isComposing) return;
@@ -83,7 +83,7 @@ export interface TextBodyProps {
 
 export function TextBody({ node, isExpanded, isEditing, onStopEditing }: TextBodyProps) {
   const { t } = useTranslation();
-  const { document } = useCanvas();
+  const { board } = useCanvas();
   const { texts = [], primaryTextId, content = "" } = node.metadata;
   const primary = primaryOf(texts, primaryTextId);
   const text = primary?.content || content;
@@ -122,7 +122,7 @@ export function TextBody({ node, isExpanded, isEditing, onStopEditing }: TextBod
                   <ReadOnlyText node={node} text={item.content} />
                   <NodeButton
                     className="absolute top-2 right-2"
-                    onClick={() => setPrimaryItem(document, node.id, item.id)}
+                    onClick={() => setPrimaryItem(board, node.id, item.id)}
                   >
                     {t("canvas.node.setPrimaryText")}
                   </NodeButton>

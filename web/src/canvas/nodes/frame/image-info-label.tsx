@@ -1,6 +1,6 @@
 import { formatBytes } from "../../../generation/shared/files.ts";
 import type { CanvasNode } from "../../../types/canvas.ts";
-import { useCanvasState } from "../../page/canvas-context.ts";
+import { useCanvasState } from "../../open/canvas-context.ts";
 
 export function imageInfo({ width, height, metadata }: CanvasNode): string {
   const { naturalWidth, naturalHeight, bytes = 0 } = metadata;

@@ -1,7 +1,7 @@
+import { getNodeTypeDefinition } from "../../../project/model/node-registry.ts";
 import type { CanvasNode } from "../../../types/canvas.ts";
-import { getNodeTypeDefinition } from "../../model/node-registry.ts";
-import { useCanvas } from "../../page/canvas-context.ts";
-import type { Corner } from "../contract.ts";
+import { useCanvas } from "../../open/canvas-context.ts";
+import type { Corner } from "../../open/contract.ts";
 
 const CORNERS: readonly Corner[] = ["top-left", "top-right", "bottom-left", "bottom-right"];
 

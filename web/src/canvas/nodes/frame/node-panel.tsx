@@ -1,7 +1,7 @@
+import { getNodeTypeDefinition } from "../../../project/model/node-registry.ts";
 import type { CanvasNode } from "../../../types/canvas.ts";
-import { getNodeTypeDefinition } from "../../model/node-registry.ts";
-import { useCanvas } from "../../page/canvas-context.ts";
-import { useNodeFeature } from "../features.ts";
+import { useCanvas } from "../../open/canvas-context.ts";
+import { useNodeFeature } from "../../open/features.ts";
 import { createNodeContext } from "../node-context.ts";
 
 /** What opens below a node: its type's own panel, or the one that every kind of generation has. */
@@ -14,7 +14,7 @@ export function NodePanel({ node }: { node: CanvasNode }) {
   return (
     <div className="node-panel" data-canvas-no-zoom>
       {OwnPanel ? (
-        <OwnPanel ctx={createNodeContext(canvas, node)} onClose={() => canvas.document.set({ dialogNodeId: null })} />
+        <OwnPanel ctx={createNodeContext(canvas, node)} onClose={() => canvas.board.set({ dialogNodeId: null })} />
       ) : (
         Panel && <Panel nodeId={node.id} />
       )}

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
-import { useTranslation } from "../../../app/i18n/runtime.ts";
-import { renameNode } from "../../page/actions/change-node.ts";
-import { useCanvas } from "../../page/canvas-context.ts";
+import { useTranslation } from "../../../ui/i18n/runtime.ts";
+import { renameNode } from "../../open/actions/change-node.ts";
+import { useCanvas } from "../../open/canvas-context.ts";
 
 const NODE_TITLE_MAX_LENGTH = 64;
 const stop = (event: { stopPropagation(): void }) => event.stopPropagation();
@@ -36,7 +36,7 @@ export function NodeTitle({ nodeId, title, isShown }: NodeTitleProps) {
 
 function TitleField({ nodeId, title, onDone }: { nodeId: string; title: string; onDone: () => void }) {
   const { t } = useTranslation();
-  const { document } = useCanvas();
+  const { board } = useCanvas();
   const field = useRef<HTMLInputElement>(null);
   const [pending, setPending] = useState(title);
   const isOver = useRef(false);
@@ -50,7 +50,7 @@ function TitleField({ nodeId, title, onDone }: { nodeId: string; title: string; 
     if (isOver.current) return;
     isOver.current = true;
     const next = pending.trim() || title || t("canvas.node.untitled");
-    if (next !== title) renameNode(document, nodeId, next);
+    if (next !== title) renameNode(board, nodeId, next);
     onDone();
   };
   const commitLatest = useRef(commit);

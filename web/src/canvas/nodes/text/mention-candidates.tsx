@@ -1,7 +1,7 @@
 import { AudioLines, FileText, Image, type LucideIcon, Video } from "lucide-react";
 import { useEffect, useRef } from "react";
-import { cn } from "../../../app/ui/cn.ts";
-import type { ComposerReference, ReferenceKind } from "../../graph/references.ts";
+import type { ComposerReference, ReferenceKind } from "../../../project/graph/references.ts";
+import { cn } from "../../../ui/controls/cn.ts";
 
 const ICONS: Record<ReferenceKind, LucideIcon> = { image: Image, video: Video, audio: AudioLines, text: FileText };
 

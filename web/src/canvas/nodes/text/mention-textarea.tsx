@@ -9,10 +9,6 @@ import {
   useRef,
   useState,
 } from "react";
-import { AnchoredPopover } from "../../../app/ui/anchored-popover.tsx";
-import { cn } from "../../../app/ui/cn.ts";
-import type { ComposerReference } from "../../graph/references.ts";
-import { MentionCandidateList } from "./mention-candidates.tsx";
 import {
   findMentionQuery,
   type MentionQuery,
@@ -21,7 +17,11 @@ import {
   removeMentionLabelAt,
   splitAtLabels,
   type TextEdit,
-} from "./mention-text.ts";
+} from "../../../project/graph/mention-text.ts";
+import type { ComposerReference } from "../../../project/graph/references.ts";
+import { AnchoredPopover } from "../../../ui/controls/anchored-popover.tsx";
+import { cn } from "../../../ui/controls/cn.ts";
+import { MentionCandidateList } from "./mention-candidates.tsx";
 
 /** A press on a candidate takes the focus first. */
 const CLOSE_DELAY = 120;

@@ -1,8 +1,8 @@
-import { translate } from "../../../app/i18n/runtime.ts";
+import type { NodeToolbarItem } from "../../../project/model/node-context.ts";
+import { getNodeTypeDefinition } from "../../../project/model/node-registry.ts";
 import type { CanvasNode } from "../../../types/canvas.ts";
-import type { NodeToolbarItem } from "../../model/node-context.ts";
-import { getNodeTypeDefinition } from "../../model/node-registry.ts";
-import type { OpenCanvas } from "../../page/open-canvas.ts";
+import { translate } from "../../../ui/i18n/runtime.ts";
+import type { OpenCanvas } from "../../open/open-canvas.ts";
 import { createNodeContext } from "../node-context.ts";
 
 /** What the node's type adds to the toolbar, after the switch between moving the node and working in it. */

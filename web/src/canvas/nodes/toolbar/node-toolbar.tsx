@@ -1,12 +1,12 @@
 import { Ellipsis, type LucideIcon } from "lucide-react";
 import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from "react";
-import { useTranslation } from "../../../app/i18n/runtime.ts";
-import { cn } from "../../../app/ui/cn.ts";
-import { Tooltip } from "../../../app/ui/tooltip.tsx";
+import { useNodeTypeRegistryVersion } from "../../../project/model/node-registry.ts";
 import type { CanvasNode, Size } from "../../../types/canvas.ts";
-import { useNodeTypeRegistryVersion } from "../../model/node-registry.ts";
-import { useCanvas, useCanvasState, useNode } from "../../page/canvas-context.ts";
-import type { CanvasState } from "../../page/canvas-document.ts";
+import { cn } from "../../../ui/controls/cn.ts";
+import { Tooltip } from "../../../ui/controls/tooltip.tsx";
+import { useTranslation } from "../../../ui/i18n/runtime.ts";
+import type { CanvasState } from "../../open/board.ts";
+import { useCanvas, useCanvasState, useNode } from "../../open/canvas-context.ts";
 import { extensionItems } from "./extension-items.ts";
 import { QuickToolsDialog } from "./quick-tools-dialog.tsx";
 import { loadQuickToolsSetting, type QuickToolsSetting, saveQuickToolsSetting } from "./quick-tools-setting.ts";
@@ -34,13 +34,13 @@ const between = (low: number, value: number, high: number) => Math.max(low, Math
 
 /** Keeps the toolbar above its node without a render, and in reach for as long as the node is in view. */
 function useNodePlace(bar: RefObject<HTMLElement | null>, nodeId: string) {
-  const { document, camera } = useCanvas();
+  const { board, camera } = useCanvas();
   useLayoutEffect(() => {
     const element = bar.current;
     if (!element) return;
     let half = element.offsetWidth / 2;
     const place = () => {
-      const node = document.node(nodeId);
+      const node = board.node(nodeId);
       if (!node) return;
       const { x, y, k } = camera.get();
       const view = camera.surface();
@@ -60,12 +60,12 @@ function useNodePlace(bar: RefObject<HTMLElement | null>, nodeId: string) {
     });
     resized.observe(element);
     place();
-    const stop = [camera.subscribe(place), document.onContent(place)];
+    const stop = [camera.subscribe(place), board.onContent(place)];
     return () => {
       resized.disconnect();
       for (const end of stop) end();
     };
-  }, [bar, nodeId, document, camera]);
+  }, [bar, nodeId, board, camera]);
 }
 
 export interface NodeToolbarButtonProps {

@@ -13,16 +13,16 @@ import {
   ScanText,
   Sparkles,
 } from "lucide-react";
-import { type MessageKey, translate } from "../../../app/i18n/runtime.ts";
-import { copyText } from "../../../app/shared/copy-text.ts";
-import { notify } from "../../../app/ui/notify.tsx";
 import type { CanvasNode } from "../../../types/canvas.ts";
-import { toggleFreeResize } from "../../page/actions/change-node.ts";
-import { requestUpload } from "../../page/actions/import-into-node.ts";
-import { reversePrompt } from "../../page/actions/prompt-nodes.ts";
-import type { CanvasEditor } from "../../page/canvas-document.ts";
-import type { OpenCanvas } from "../../page/open-canvas.ts";
-import { nodeFeatures } from "../features.ts";
+import { notify } from "../../../ui/controls/notify.tsx";
+import { type MessageKey, translate } from "../../../ui/i18n/runtime.ts";
+import { copyText } from "../../../ui/shared/copy-text.ts";
+import { toggleFreeResize } from "../../open/actions/change-node.ts";
+import { requestUpload } from "../../open/actions/import-into-node.ts";
+import { reversePrompt } from "../../open/actions/prompt-nodes.ts";
+import type { CanvasEditor } from "../../open/board.ts";
+import { nodeFeatures } from "../../open/features.ts";
+import type { OpenCanvas } from "../../open/open-canvas.ts";
 import { QUICK_TOOL_IDS, type QuickToolId } from "./quick-tools-setting.ts";
 import type { ToolbarItem } from "./toolbar-item.ts";
 
@@ -64,7 +64,7 @@ const TOOLS: Record<QuickToolId, QuickTool> = {
     icon: Lock,
     label: "canvas.imageTools.locked",
     title: "canvas.imageTools.freeTitle",
-    run: ({ document }, { id }) => toggleFreeResize(document, id),
+    run: ({ board }, { id }) => toggleFreeResize(board, id),
   },
   maskEdit: {
     icon: Paintbrush,
@@ -91,7 +91,7 @@ const TOOLS: Record<QuickToolId, QuickTool> = {
     icon: Eye,
     label: "canvas.imageTools.view",
     title: "canvas.imageTools.viewTitle",
-    run: ({ document }, { id }) => document.set({ editor: { kind: "preview", nodeId: id } }),
+    run: ({ board }, { id }) => board.set({ editor: { kind: "preview", nodeId: id } }),
   },
 };
 const UNLOCKED = {
@@ -107,7 +107,7 @@ export const quickToolItems = (canvas: OpenCanvas, node: CanvasNode): ToolbarIte
     const { editor, run, ...tool } = TOOLS[id];
     if (editor && !nodeFeatures().editors[editor]) return [];
     const onClick = () => {
-      if (editor) canvas.document.set({ editor: { kind: editor, nodeId: node.id } });
+      if (editor) canvas.board.set({ editor: { kind: editor, nodeId: node.id } });
       run?.(canvas, node);
     };
     return { id, ...tool, ...(id === "resize" && node.metadata.freeResize && UNLOCKED), onClick };

@@ -1,7 +1,7 @@
 import { type CSSProperties, type ReactNode, useLayoutEffect, useRef, useState } from "react";
-import { useTranslation } from "../../../app/i18n/runtime.ts";
-import { cn } from "../../../app/ui/cn.ts";
-import { Tooltip } from "../../../app/ui/tooltip.tsx";
+import { cn } from "../../../ui/controls/cn.ts";
+import { Tooltip } from "../../../ui/controls/tooltip.tsx";
+import { useTranslation } from "../../../ui/i18n/runtime.ts";
 import type { ToolbarItem } from "./toolbar-item.ts";
 
 const SMALLEST_THUMB = 64;

@@ -1,5 +1,5 @@
 import type { LucideIcon } from "lucide-react";
-import type { MessageKey } from "../../../app/i18n/runtime.ts";
+import type { MessageKey } from "../../../ui/i18n/runtime.ts";
 
 export interface ToolbarItem {
   id: string;

@@ -11,20 +11,20 @@ import {
   Upload,
   WandSparkles,
 } from "lucide-react";
-import type { MessageKey } from "../../../app/i18n/runtime.ts";
 import { canRetryRemoteTask } from "../../../generation/tasks/node-task.ts";
 import { useRemoteTaskStore } from "../../../generation/tasks/task-store.ts";
 import { type CanvasNode, CanvasNodeType } from "../../../types/canvas.ts";
-import { stepFontSize, togglePanel } from "../../page/actions/change-node.ts";
-import { downloadNode } from "../../page/actions/download.ts";
-import { requestUpload } from "../../page/actions/import-into-node.ts";
-import { textToImage } from "../../page/actions/prompt-nodes.ts";
-import { retryNode } from "../../page/actions/retry-node.ts";
-import { saveNodeToLibrary } from "../../page/actions/save-to-library.ts";
-import { currentCanvas } from "../../page/canvas-session.ts";
-import { deleteNodes } from "../../page/interaction/delete-nodes.ts";
-import type { OpenCanvas } from "../../page/open-canvas.ts";
-import { nodeFeatures } from "../features.ts";
+import type { MessageKey } from "../../../ui/i18n/runtime.ts";
+import { retryNode } from "../../generation/retry.ts";
+import { stepFontSize, togglePanel } from "../../open/actions/change-node.ts";
+import { downloadNode } from "../../open/actions/download.ts";
+import { requestUpload } from "../../open/actions/import-into-node.ts";
+import { textToImage } from "../../open/actions/prompt-nodes.ts";
+import { saveNodeToLibrary } from "../../open/actions/save-to-library.ts";
+import { currentCanvas } from "../../open/canvas-session.ts";
+import { nodeFeatures } from "../../open/features.ts";
+import { deleteNodes } from "../../open/gestures/delete-nodes.ts";
+import type { OpenCanvas } from "../../open/open-canvas.ts";
 import { quickToolItems } from "./quick-tools.ts";
 import type { ToolbarItem } from "./toolbar-item.ts";
 
@@ -45,14 +45,14 @@ export const isPicture = ({ type, metadata }: CanvasNode): boolean =>
 
 function* commonItems(canvas: OpenCanvas, node: CanvasNode): Generator<ToolbarItem> {
   const { id, type, metadata } = node;
-  const { document } = canvas;
+  const { board } = canvas;
   const { retry } = nodeFeatures();
   yield {
     id: "info",
     title: "canvas.nodeToolbar.infoTitle",
     label: "canvas.nodeToolbar.info",
     icon: Info,
-    onClick: () => document.set({ editor: { kind: "info", nodeId: id } }),
+    onClick: () => board.set({ editor: { kind: "info", nodeId: id } }),
   };
   yield {
     id: "delete",
@@ -93,9 +93,9 @@ function* commonItems(canvas: OpenCanvas, node: CanvasNode): Generator<ToolbarIt
 
 function* typeItems(canvas: OpenCanvas, node: CanvasNode): Generator<ToolbarItem> {
   const { id, type, metadata } = node;
-  const { document } = canvas;
+  const { board } = canvas;
   const hasPanel = nodeFeatures().Panel !== undefined;
-  const onToggle = () => togglePanel(document, id);
+  const onToggle = () => togglePanel(board, id);
   if (type === "video" && hasPanel) {
     yield { id: "edit", title: "common.edit", label: "common.edit", icon: Pencil, onClick: onToggle };
   }
@@ -116,14 +116,14 @@ function* typeItems(canvas: OpenCanvas, node: CanvasNode): Generator<ToolbarItem
       title: "canvas.nodeToolbar.decreaseFont",
       label: "canvas.nodeToolbar.zoomOut",
       icon: AArrowDown,
-      onClick: () => stepFontSize(document, id, -1),
+      onClick: () => stepFontSize(board, id, -1),
     };
     yield {
       id: "increaseFont",
       title: "canvas.nodeToolbar.increaseFont",
       label: "canvas.nodeToolbar.zoomIn",
       icon: AArrowUp,
-      onClick: () => stepFontSize(document, id, 1),
+      onClick: () => stepFontSize(board, id, 1),
     };
   }
   const upload = UPLOADS[type];

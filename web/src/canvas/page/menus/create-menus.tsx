@@ -1,14 +1,14 @@
 import { X } from "lucide-react";
 import { type ReactNode, useSyncExternalStore } from "react";
-import { type MessageKey, useTranslation } from "../../../app/i18n/runtime.ts";
-import { DropdownMenuItem } from "../../../app/ui/dropdown-menu.tsx";
-import { IconButton } from "../../../app/ui/icon-button.tsx";
+import { listNodeTypeDefinitions, useNodeTypeRegistryVersion } from "../../../project/model/node-registry.ts";
 import type { Point } from "../../../types/canvas.ts";
-import { listNodeTypeDefinitions, useNodeTypeRegistryVersion } from "../../model/node-registry.ts";
-import { NodeTypeIcon } from "../../nodes/node-type-icon.tsx";
-import { addConnectedNode, addNode } from "../actions/add-node.ts";
-import { useCanvas, useCanvasState } from "../canvas-context.ts";
-import { closeConnectionMenu } from "../interaction/connection-drag.ts";
+import { DropdownMenuItem } from "../../../ui/controls/dropdown-menu.tsx";
+import { IconButton } from "../../../ui/controls/icon-button.tsx";
+import { type MessageKey, useTranslation } from "../../../ui/i18n/runtime.ts";
+import { addConnectedNode, addNode } from "../../open/actions/add-node.ts";
+import { useCanvas, useCanvasState } from "../../open/canvas-context.ts";
+import { closeConnectionMenu } from "../../open/gestures/connection-drag.ts";
+import { NodeTypeIcon } from "../../surface/node-type-icon.tsx";
 import { PointMenu } from "./point-menu.tsx";
 
 interface CreateMenuProps {
@@ -65,7 +65,7 @@ export function NodeCreateMenu() {
   const at = useCanvasState((state) => state.createMenuPosition);
   useNodeTypeRegistryVersion((state) => state.version);
   if (!at) return null;
-  const close = () => canvas.document.set({ createMenuPosition: null });
+  const close = () => canvas.board.set({ createMenuPosition: null });
   return (
     <CreateMenu at={at} heading={t("canvas.createMenu.select")} onClose={close}>
       {listNodeTypeDefinitions()
@@ -102,7 +102,7 @@ export function ConnectionCreateMenu() {
     <CreateMenu
       at={menu.position}
       heading={t("canvas.createMenu.fromNode")}
-      onClose={() => closeConnectionMenu(canvas.document)}
+      onClose={() => closeConnectionMenu(canvas.board)}
       data-connection-create-menu
     >
       {CONNECTED.map(({ type, title, description }) => (

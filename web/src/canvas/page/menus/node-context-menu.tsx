@@ -1,16 +1,16 @@
 import { Clapperboard, CopyPlus, Download, Eye, Film, type LucideIcon, Trash2 } from "lucide-react";
-import { useTranslation } from "../../../app/i18n/runtime.ts";
-import { DropdownMenuItem, DropdownMenuLabel, DropdownMenuSeparator } from "../../../app/ui/dropdown-menu.tsx";
 import type { CanvasNode } from "../../../types/canvas.ts";
-import { nodeFeatures } from "../../nodes/features.ts";
-import { captureFrameNode } from "../actions/capture-frame.ts";
-import { downloadNode } from "../actions/download.ts";
-import { duplicateNode } from "../actions/duplicate-node.ts";
-import type { FrameChoice } from "../actions/video-frame.ts";
-import { useCanvas, useCanvasState } from "../canvas-context.ts";
-import { currentCanvas } from "../canvas-session.ts";
-import { deleteConnection } from "../interaction/connection-drag.ts";
-import { deleteNodes } from "../interaction/delete-nodes.ts";
+import { DropdownMenuItem, DropdownMenuLabel, DropdownMenuSeparator } from "../../../ui/controls/dropdown-menu.tsx";
+import { useTranslation } from "../../../ui/i18n/runtime.ts";
+import { captureFrameNode } from "../../open/actions/capture-frame.ts";
+import { downloadNode } from "../../open/actions/download.ts";
+import { duplicateNode } from "../../open/actions/duplicate-node.ts";
+import type { FrameChoice } from "../../open/actions/video-frame.ts";
+import { useCanvas, useCanvasState } from "../../open/canvas-context.ts";
+import { currentCanvas } from "../../open/canvas-session.ts";
+import { nodeFeatures } from "../../open/features.ts";
+import { deleteConnection } from "../../open/gestures/connection-drag.ts";
+import { deleteNodes } from "../../open/gestures/delete-nodes.ts";
 import { PointMenu } from "./point-menu.tsx";
 
 interface EntryProps {
@@ -44,7 +44,7 @@ function NodeEntries({ node }: { node: CanvasNode }) {
   const { t } = useTranslation();
   const canvas = useCanvas();
   const { id, type, metadata } = node;
-  const view = () => canvas.document.set({ editor: { kind: "preview", nodeId: id } });
+  const view = () => canvas.board.set({ editor: { kind: "preview", nodeId: id } });
   return (
     <>
       {type === "video" && metadata.content && <FrameEntries nodeId={id} />}
@@ -63,10 +63,10 @@ function NodeEntries({ node }: { node: CanvasNode }) {
 /** Starts the films of a group together. */
 function GroupEntries({ groupId }: { groupId: string }) {
   const { t } = useTranslation();
-  const { document } = useCanvas();
+  const { board } = useCanvas();
   const { planGroupBatch, startGroupBatch } = nodeFeatures();
   if (!planGroupBatch || !startGroupBatch) return null;
-  const members = document.getState().nodes.filter(({ metadata }) => metadata.groupId === groupId);
+  const members = board.getState().nodes.filter(({ metadata }) => metadata.groupId === groupId);
   const { start, skipped } = planGroupBatch(members);
   const pending = `${start.length} ${t("canvas.groupBatch.pending")}`;
   const done = `${skipped} ${t("canvas.groupBatch.doneLabel")}`;
@@ -94,19 +94,19 @@ function GroupEntries({ groupId }: { groupId: string }) {
 export function NodeContextMenu() {
   const { t } = useTranslation();
   const canvas = useCanvas();
-  const { document } = canvas;
+  const { board } = canvas;
   const menu = useCanvasState((state) => state.contextMenu);
   if (!menu) return null;
-  const node = menu.type === "node" ? document.node(menu.nodeId) : undefined;
+  const node = menu.type === "node" ? board.node(menu.nodeId) : undefined;
   const remove = () =>
-    menu.type === "connection" ? deleteConnection(document, menu.connectionId) : deleteNodes(canvas, [menu.nodeId]);
+    menu.type === "connection" ? deleteConnection(board, menu.connectionId) : deleteNodes(canvas, [menu.nodeId]);
   return (
     <PointMenu
       key={`${menu.x},${menu.y}`}
       at={menu}
       label={node?.title || t("canvas.openMenu")}
       className="w-auto min-w-44"
-      onClose={() => document.getState().contextMenu === menu && document.set({ contextMenu: null })}
+      onClose={() => board.getState().contextMenu === menu && board.set({ contextMenu: null })}
     >
       {node && <NodeEntries node={node} />}
       {menu.type === "group" && <GroupEntries groupId={menu.nodeId} />}

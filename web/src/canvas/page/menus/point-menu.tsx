@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
-import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from "../../../app/ui/dropdown-menu.tsx";
 import type { Point } from "../../../types/canvas.ts";
+import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from "../../../ui/controls/dropdown-menu.tsx";
 
 export interface PointMenuProps {
   /** On the page, in pixels. */

@@ -1,5 +1,5 @@
 import { isAxiosError } from "axios";
-import { translate } from "../../../app/i18n/runtime.ts";
+import { translate } from "../../../ui/i18n/runtime.ts";
 import { isAbort, RequestError } from "../../shared/errors.ts";
 import { JSON_TYPE, sendRequest } from "../../shared/http.ts";
 import { list, record, textOf } from "../../shared/json.ts";

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { setUiLanguage } from "../../../app/i18n/runtime.ts";
-import { uploadImage } from "../../../canvas/media/image-store.ts";
+import { uploadImage } from "../../../project/media/image-store.ts";
+import { setUiLanguage } from "../../../ui/i18n/runtime.ts";
 import { FRAME, outcome, taskUser } from "../task-user.ts";
 import { buildAutodlEndpoint } from "./adapter.ts";
 import { bindAutodlReferences, prepareAutodlMedia } from "./references.ts";

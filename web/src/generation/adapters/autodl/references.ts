@@ -1,9 +1,9 @@
-import { translate } from "../../../app/i18n/runtime.ts";
-import { getImageBlob } from "../../../canvas/media/image-store.ts";
-import { getMediaBlob } from "../../../canvas/media/media-store.ts";
-import { getCanvasAssetBlob } from "../../../canvas/media/project-assets.ts";
+import { getImageBlob } from "../../../project/media/image-store.ts";
+import { getMediaBlob } from "../../../project/media/media-store.ts";
+import { getCanvasAssetBlob } from "../../../project/media/project-assets.ts";
 import type { AiConfig } from "../../../types/ai-config.ts";
 import type { ReferenceImage, ReferenceMedia } from "../../../types/media.ts";
+import { translate } from "../../../ui/i18n/runtime.ts";
 import { resolveModelConfig } from "../../config/model-config.ts";
 import { readFileAsDataUrl } from "../../shared/files.ts";
 import type { AdapterContext } from "../contract.ts";

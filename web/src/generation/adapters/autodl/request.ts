@@ -1,5 +1,5 @@
-import { type MessageKey, translate } from "../../../app/i18n/runtime.ts";
 import { type AutodlMediaSlot, type AutodlWorkflow, getAutodlWorkflow } from "../../../lib/models/autodl/workflows.ts";
+import { type MessageKey, translate } from "../../../ui/i18n/runtime.ts";
 import { RequestError } from "../../shared/errors.ts";
 import type { AdapterContext } from "../contract.ts";
 

@@ -1,7 +1,7 @@
 import { afterEach, expect, inject, test, vi } from "vitest";
-import { uploadImage } from "../../../canvas/media/image-store.ts";
 import type { FetchProxyReply, FetchProxyRequest } from "../../../lib/desktop/network.ts";
 import { getFalProfile } from "../../../lib/models/fal/profiles.ts";
+import { uploadImage } from "../../../project/media/image-store.ts";
 import type { AiConfig } from "../../../types/ai-config.ts";
 import { readFileAsDataUrl } from "../../shared/files.ts";
 import { FRAME, outcome, taskUser } from "../task-user.ts";

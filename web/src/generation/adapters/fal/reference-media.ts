@@ -1,5 +1,5 @@
-import { imageToDataUrl } from "../../../canvas/media/image-store.ts";
 import type { FalMediaConstraints } from "../../../lib/models/fal/profile.ts";
+import { imageToDataUrl } from "../../../project/media/image-store.ts";
 import type { ReferenceImage } from "../../../types/media.ts";
 import { dataUrlToFile, readFileAsDataUrl } from "../../shared/files.ts";
 import { isPlainAddress } from "./output.ts";

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { setUiLanguage } from "../../../app/i18n/runtime.ts";
+import { setUiLanguage } from "../../../ui/i18n/runtime.ts";
 import { FRAME, taskUser } from "../task-user.ts";
 import { getHiapiCatalog, loadHiapiCatalog } from "./catalog.ts";
 

@@ -1,5 +1,5 @@
 import { isAxiosError } from "axios";
-import { translate } from "../../../app/i18n/runtime.ts";
+import { translate } from "../../../ui/i18n/runtime.ts";
 import { minimaxUrl as withoutVersion } from "../../protocols/service-urls.ts";
 import { RequestError, toRequestError } from "../../shared/errors.ts";
 import { bearer, JSON_TYPE, sendRequest } from "../../shared/http.ts";

@@ -1,14 +1,14 @@
 import { Trash2 } from "lucide-react";
-import { useTranslation } from "../../../app/i18n/runtime.ts";
-import { IconButton } from "../../../app/ui/icon-button.tsx";
-import { OptionSelect } from "../../../app/ui/select.tsx";
-import { Switch } from "../../../app/ui/switch.tsx";
-import { Tag } from "../../../app/ui/tag.tsx";
 import { ModelIcon } from "../../../canvas/models/model-icon.tsx";
 import { guessSupportsImageInput } from "../../../generation/config/model-capability.ts";
 import { isAutodlChannel } from "../../../generation/config/model-routes.ts";
 import { getAutodlWorkflow } from "../../../lib/models/autodl/workflows.ts";
 import type { Channel, ChannelModel, ModelCapability } from "../../../types/ai-config.ts";
+import { IconButton } from "../../../ui/controls/icon-button.tsx";
+import { OptionSelect } from "../../../ui/controls/select.tsx";
+import { Switch } from "../../../ui/controls/switch.tsx";
+import { Tag } from "../../../ui/controls/tag.tsx";
+import { useTranslation } from "../../../ui/i18n/runtime.ts";
 import { ModelInferenceSummary } from "./model-inference-summary.tsx";
 
 const MODEL_CAPABILITY_ORDER: readonly ModelCapability[] = ["image", "video", "audio", "text"];

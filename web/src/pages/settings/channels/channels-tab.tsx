@@ -1,24 +1,24 @@
 import { Pencil, Plus, Trash2 } from "lucide-react";
 import { useState } from "react";
-import { type MessageKey, translate, useTranslation } from "../../../app/i18n/runtime.ts";
-import { apiFormatLabel } from "../../../app/shared/settings-tables.ts";
-import { Button } from "../../../app/ui/button.tsx";
-import { confirm } from "../../../app/ui/confirm.tsx";
+import { useAiConfigStore } from "../../../generation/config/ai-config-store.ts";
+import { CHANNEL_PRESETS } from "../../../generation/config/channel-presets.ts";
+import { normalizeChannel } from "../../../generation/config/channels.ts";
+import { isAutodlChannel } from "../../../generation/config/model-routes.ts";
+import type { Channel, ProviderId } from "../../../types/ai-config.ts";
+import { Button } from "../../../ui/controls/button.tsx";
+import { confirm } from "../../../ui/controls/confirm.tsx";
 import {
   DropdownMenu,
   DropdownMenuContent,
   DropdownMenuItem,
   DropdownMenuSeparator,
   DropdownMenuTrigger,
-} from "../../../app/ui/dropdown-menu.tsx";
-import { IconButton } from "../../../app/ui/icon-button.tsx";
-import { InlineNotice } from "../../../app/ui/inline-notice.tsx";
-import { notify } from "../../../app/ui/notify.tsx";
-import { useAiConfigStore } from "../../../generation/config/ai-config-store.ts";
-import { CHANNEL_PRESETS } from "../../../generation/config/channel-presets.ts";
-import { normalizeChannel } from "../../../generation/config/channels.ts";
-import { isAutodlChannel } from "../../../generation/config/model-routes.ts";
-import type { Channel, ProviderId } from "../../../types/ai-config.ts";
+} from "../../../ui/controls/dropdown-menu.tsx";
+import { IconButton } from "../../../ui/controls/icon-button.tsx";
+import { InlineNotice } from "../../../ui/controls/inline-notice.tsx";
+import { notify } from "../../../ui/controls/notify.tsx";
+import { type MessageKey, translate, useTranslation } from "../../../ui/i18n/runtime.ts";
+import { apiFormatLabel } from "../../../ui/shared/settings-tables.ts";
 import { applyChannelList } from "./apply-channel-list.ts";
 import { ChannelEditorDrawer } from "./channel-editor-drawer.tsx";
 import { ProviderIcon } from "./provider-icon.tsx";

@@ -1,21 +1,21 @@
 import { useQuery } from "@tanstack/react-query";
 import { RefreshCw, X } from "lucide-react";
 import { useEffect } from "react";
-import { translateKey, useTranslation } from "../../../app/i18n/runtime.ts";
-import { Button } from "../../../app/ui/button.tsx";
-import { Field } from "../../../app/ui/field.tsx";
-import { IconButton } from "../../../app/ui/icon-button.tsx";
-import { InlineNotice } from "../../../app/ui/inline-notice.tsx";
-import { Input } from "../../../app/ui/input.tsx";
-import { LoadingSpinner } from "../../../app/ui/loading-spinner.tsx";
-import { OptionSelect } from "../../../app/ui/select.tsx";
-import { Switch } from "../../../app/ui/switch.tsx";
 import {
   clearFalSchemaReview,
   type FalReviewResult,
   reviewFalModelSchema,
 } from "../../../generation/sources/fal-schema-review.ts";
 import type { FalField, FalProfile, Json } from "../../../lib/models/fal/profile.ts";
+import { Button } from "../../../ui/controls/button.tsx";
+import { Field } from "../../../ui/controls/field.tsx";
+import { IconButton } from "../../../ui/controls/icon-button.tsx";
+import { InlineNotice } from "../../../ui/controls/inline-notice.tsx";
+import { Input } from "../../../ui/controls/input.tsx";
+import { LoadingSpinner } from "../../../ui/controls/loading-spinner.tsx";
+import { OptionSelect } from "../../../ui/controls/select.tsx";
+import { Switch } from "../../../ui/controls/switch.tsx";
+import { translateKey, useTranslation } from "../../../ui/i18n/runtime.ts";
 
 /** What an endpoint takes, checked against what its provider publishes today. */
 export function FalModelDetails({

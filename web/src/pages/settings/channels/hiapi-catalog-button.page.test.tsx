@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { page } from "vitest/browser";
 import { render } from "vitest-browser-react";
-import { setUiLanguage } from "../../../app/i18n/runtime.ts";
-import { Notices } from "../../../app/ui/notify.tsx";
 import { loadHiapiCatalog } from "../../../generation/adapters/hiapi/catalog.ts";
+import { Notices } from "../../../ui/controls/notify.tsx";
+import { setUiLanguage } from "../../../ui/i18n/runtime.ts";
 import { HiapiCatalogButton } from "./hiapi-catalog-button.tsx";
 
 beforeAll(() => setUiLanguage("en-US"));

@@ -1,9 +1,9 @@
 import { RefreshCw } from "lucide-react";
 import { useEffect, useState } from "react";
-import { useTranslation } from "../../../app/i18n/runtime.ts";
-import { Button } from "../../../app/ui/button.tsx";
-import { notify } from "../../../app/ui/notify.tsx";
 import { getHiapiCatalog, loadHiapiCatalog } from "../../../generation/adapters/hiapi/catalog.ts";
+import { Button } from "../../../ui/controls/button.tsx";
+import { notify } from "../../../ui/controls/notify.tsx";
+import { useTranslation } from "../../../ui/i18n/runtime.ts";
 
 /** Fetches the list that the service's pictures and films are fitted to. */
 export function HiapiCatalogButton() {

@@ -1,8 +1,8 @@
-import { translateKey, useTranslation } from "../../../app/i18n/runtime.ts";
 import { isMediaModelName, resolveModelRoute } from "../../../generation/config/model-routes.ts";
 import { getFalModelAvailability } from "../../../generation/sources/fal-assessments.ts";
 import { getFalProfile } from "../../../lib/models/fal/profiles.ts";
 import type { Channel, ModelCapability } from "../../../types/ai-config.ts";
+import { translateKey, useTranslation } from "../../../ui/i18n/runtime.ts";
 
 interface Props {
   channel: Channel;

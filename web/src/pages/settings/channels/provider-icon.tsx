@@ -1,9 +1,9 @@
 import fal from "@lobehub/icons-static-svg/icons/fal.svg";
 import openrouter from "@lobehub/icons-static-svg/icons/openrouter.svg";
 import { Cable } from "lucide-react";
-import { cn } from "../../../app/ui/cn.ts";
 import { BrandIcon, ModelIcon } from "../../../canvas/models/model-icon.tsx";
 import type { ProviderId } from "../../../types/ai-config.ts";
+import { cn } from "../../../ui/controls/cn.ts";
 
 const OWN: Partial<Record<ProviderId, string>> = { fal, openrouter };
 const PLAIN: readonly ProviderId[] = ["autodl", "hiapi", "custom"];

@@ -1,13 +1,13 @@
 import { Info } from "lucide-react";
 import { memo, useId } from "react";
-import { useTranslation } from "../../../app/i18n/runtime.ts";
-import { Checkbox } from "../../../app/ui/checkbox.tsx";
-import { cn } from "../../../app/ui/cn.ts";
-import { IconButton } from "../../../app/ui/icon-button.tsx";
 import { isAutodlChannel } from "../../../generation/config/model-routes.ts";
 import { getAutodlWorkflow } from "../../../lib/models/autodl/workflows.ts";
 import { getFalProfile } from "../../../lib/models/fal/profiles.ts";
 import type { Channel } from "../../../types/ai-config.ts";
+import { Checkbox } from "../../../ui/controls/checkbox.tsx";
+import { cn } from "../../../ui/controls/cn.ts";
+import { IconButton } from "../../../ui/controls/icon-button.tsx";
+import { useTranslation } from "../../../ui/i18n/runtime.ts";
 import { ModelInferenceSummary } from "./model-inference-summary.tsx";
 
 interface Props {

@@ -1,6 +1,4 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
-import { translate } from "../../../app/i18n/runtime.ts";
-import { notify } from "../../../app/ui/notify.tsx";
 import { isAutodlChannel } from "../../../generation/config/model-routes.ts";
 import { fetchChannelModels } from "../../../generation/entry/list-models.ts";
 import { getFalModelAvailability } from "../../../generation/sources/fal-assessments.ts";
@@ -10,6 +8,8 @@ import type { CatalogEntry, CatalogMetadata } from "../../../generation/sources/
 import { AUTODL_WORKFLOWS, getAutodlWorkflow } from "../../../lib/models/autodl/workflows.ts";
 import { getFalProfile } from "../../../lib/models/fal/profiles.ts";
 import type { Channel } from "../../../types/ai-config.ts";
+import { notify } from "../../../ui/controls/notify.tsx";
+import { translate } from "../../../ui/i18n/runtime.ts";
 import { useChannelCatalog } from "./channel-catalog.ts";
 
 export type SelectionTab = "new" | "existing";

@@ -1,14 +1,14 @@
 import type { ReactNode } from "react";
-import { useTranslation } from "../../../app/i18n/runtime.ts";
-import { DEFAULT_MODEL_PREFERENCES } from "../../../app/shared/settings-tables.ts";
-import { Button } from "../../../app/ui/button.tsx";
-import { notify } from "../../../app/ui/notify.tsx";
-import { OptionSelect } from "../../../app/ui/select.tsx";
 import { ModelPicker } from "../../../canvas/models/model-picker.tsx";
 import { useAiConfigStore, useLocalAiConfig } from "../../../generation/config/ai-config-store.ts";
 import { getCredentialMode } from "../../../generation/config/model-config.ts";
 import { useAiSourceStore } from "../../../generation/sources/ai-source-store.ts";
 import type { AiConfig, CredentialCapability, ModelRef } from "../../../types/ai-config.ts";
+import { Button } from "../../../ui/controls/button.tsx";
+import { notify } from "../../../ui/controls/notify.tsx";
+import { OptionSelect } from "../../../ui/controls/select.tsx";
+import { useTranslation } from "../../../ui/i18n/runtime.ts";
+import { DEFAULT_MODEL_PREFERENCES } from "../../../ui/shared/settings-tables.ts";
 
 /** As the kit's field, for controls that a label must not press. */
 const SettingsField = ({ label, hint, children }: { label: string; hint?: string; children: ReactNode }) => (

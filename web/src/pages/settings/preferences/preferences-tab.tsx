@@ -1,16 +1,16 @@
 import type { ReactNode } from "react";
-import { useTranslation } from "../../../app/i18n/runtime.ts";
-import { clampCanvasImageCount } from "../../../app/shared/format.ts";
-import { Field } from "../../../app/ui/field.tsx";
-import { Input } from "../../../app/ui/input.tsx";
-import { RadioGroup, RadioGroupItem } from "../../../app/ui/radio-group.tsx";
-import { OptionSelect } from "../../../app/ui/select.tsx";
-import { SettingsRow, SettingsSection } from "../../../app/ui/settings-section.tsx";
-import { Switch } from "../../../app/ui/switch.tsx";
-import { Textarea } from "../../../app/ui/textarea.tsx";
 import { useAiConfigStore } from "../../../generation/config/ai-config-store.ts";
 import { AUDIO_FORMATS, AUDIO_VOICES, normalizeAudioSpeed } from "../../../generation/config/audio-options.ts";
 import { normalizeChatPanelSide } from "../../../generation/config/normalize.ts";
+import { Field } from "../../../ui/controls/field.tsx";
+import { Input } from "../../../ui/controls/input.tsx";
+import { RadioGroup, RadioGroupItem } from "../../../ui/controls/radio-group.tsx";
+import { OptionSelect } from "../../../ui/controls/select.tsx";
+import { SettingsRow, SettingsSection } from "../../../ui/controls/settings-section.tsx";
+import { Switch } from "../../../ui/controls/switch.tsx";
+import { Textarea } from "../../../ui/controls/textarea.tsx";
+import { useTranslation } from "../../../ui/i18n/runtime.ts";
+import { clampCanvasImageCount } from "../../../ui/shared/format.ts";
 import { AgentModelField, DefaultModelFields } from "./model-fields.tsx";
 
 /** How new work starts. Every control keeps its value at once. */

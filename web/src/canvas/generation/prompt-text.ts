@@ -1,0 +1,28 @@
+import { getNodeTypeDefinition } from "../../project/model/node-registry.ts";
+import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
+
+/** The prompt that a node shows: what was last composed for it, even if that is nothing, else what made it. */
+export const promptOf = ({ composerContent, prompt }: NodeMetadata): string => composerContent ?? prompt ?? "";
+
+/** The same for a prompt that is to be sent again: as it was typed, so that what is connected is added anew. */
+export function promptToSendAgain({ composerContent, prompt, typedPrompt }: NodeMetadata): string {
+  const typed = typedPrompt?.sent === prompt ? typedPrompt?.text : undefined;
+  return composerContent ?? typed ?? prompt ?? "";
+}
+
+/** What the panel of a node generates. */
+export function generationModeOf(type: string): GenerationMode {
+  const mode = getNodeTypeDefinition(type)?.useBuiltinPanel?.mode;
+  return mode ?? (type === "text" || type === "video" || type === "audio" ? type : "image");
+}
+
+/** Whether the prompt tells how to change what the node holds. */
+export const isEditing = ({ type, metadata: { content = "" } }: CanvasNode): boolean =>
+  (type === "image" && content !== "") || (type === "text" && content.trim() !== "");
+
+/**
+ * Where the panel keeps what is typed: the prompt that made a result stays with it. What was said about a result that
+ * is gone would hide the new prompt.
+ */
+export const promptPatch = (node: CanvasNode, text: string): NodeMetadata =>
+  isEditing(node) ? { composerContent: text } : { prompt: text, composerContent: undefined };

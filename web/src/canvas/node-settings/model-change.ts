@@ -1,0 +1,67 @@
+import { toFalFieldValue } from "../../generation/adapters/fal/prepare.ts";
+import { resolveCapabilityModel } from "../../generation/config/model-config.ts";
+import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
+import type { AutodlWorkflow } from "../../lib/models/autodl/workflows.ts";
+import type { FalField, FalProfile } from "../../lib/models/fal/profile.ts";
+import type { AiConfig } from "../../types/ai-config.ts";
+import type { NodeMetadata } from "../../types/canvas.ts";
+import type { ModelChange } from "./contract.ts";
+import {
+  FAL_COMMON_FIELD_KEYS,
+  FAL_COMMON_METADATA_KEYS,
+  falDefaultValueText,
+  getFalProfileForConfig,
+} from "./fal-config.ts";
+import { fitWorkflowSettings } from "./workflow-settings.ts";
+
+/** The settings of an endpoint that other models know too: those that it takes, and its own values for the rest. */
+function endpointSettings(profile: FalProfile, wanted: (field: FalField) => string | undefined): NodeMetadata {
+  const settings = profile.fields.flatMap((field) => {
+    if (!field.common) return [];
+    const text = wanted(field);
+    const isTaken = text && (!field.options || field.options.some((one) => one === toFalFieldValue(field, text)));
+    const initial = falDefaultValueText(field, profile.defaults[field.name]);
+    return [[FAL_COMMON_METADATA_KEYS[field.common], isTaken ? text : initial]];
+  });
+  return Object.fromEntries(settings);
+}
+
+function workflowSettings(workflow: AutodlWorkflow, config: AiConfig): NodeMetadata {
+  const { vquality, videoSeconds } = fitWorkflowSettings(workflow, config);
+  return { vquality, ...(workflow.duration && { seconds: videoSeconds }) };
+}
+
+/** Takes away what only the model before understood: no other service knows its names for shapes and qualities. */
+function withoutForeignWords({ mode, config, metadata }: ModelChange): NodeMetadata {
+  const { size, vquality } = metadata;
+  if (mode === "video" && resolveAutodlWorkflow(config) && vquality) return { vquality: undefined };
+  const field = getFalProfileForConfig(config)?.fields.find(({ common }) => common === "size");
+  if (mode !== "image" || !size || !field || /^(auto|\d+[x:]\d+)$/.test(size)) return {};
+  return { size: Object.entries(field.valueMap ?? {}).find(([, name]) => name === size)?.[0] };
+}
+
+/** What a node keeps of its settings with another model is what that model takes. */
+export function modelChangePatch(change: ModelChange): NodeMetadata {
+  const { mode, config, metadata, model } = change;
+  const next = { ...config, model };
+  const profile = getFalProfileForConfig(next);
+  if (profile) {
+    const before = getFalProfileForConfig(config)?.fields.map(({ common }) => common) ?? [];
+    const wanted = ({ common }: FalField) => {
+      if (!common) return undefined;
+      const own = metadata[FAL_COMMON_METADATA_KEYS[common]];
+      return own ?? (before.includes(common) ? config[FAL_COMMON_FIELD_KEYS[common]] : undefined);
+    };
+    return { model, ...endpointSettings(profile, wanted) };
+  }
+  const workflow = mode === "video" ? resolveAutodlWorkflow(next) : undefined;
+  return { model, ...(workflow ? workflowSettings(workflow, config) : withoutForeignWords(change)) };
+}
+
+/** A new node at an endpoint with settings of its own starts with them, whatever the user's general ones are. */
+export function newNodeSettings(config: AiConfig, type: string): NodeMetadata {
+  if (type !== "config" && type !== "image" && type !== "video") return {};
+  const model = resolveCapabilityModel(config, undefined, type === "video" ? "video" : "image");
+  const profile = getFalProfileForConfig({ ...config, model });
+  return profile ? { model, ...endpointSettings(profile, () => undefined) } : {};
+}

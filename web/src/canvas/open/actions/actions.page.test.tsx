@@ -1,0 +1,149 @@
+import { afterEach, beforeAll, expect, test, vi } from "vitest";
+import { page } from "vitest/browser";
+import { render } from "vitest-browser-react";
+import { registerBuiltinNodeTypes } from "../../../project/model/builtin-node-types.ts";
+import type { CanvasNode, NodeMetadata } from "../../../types/canvas.ts";
+import { setUiLanguage } from "../../../ui/i18n/runtime.ts";
+import { NodeFrame } from "../../nodes/node-frame.tsx";
+import { CanvasSurface } from "../../surface/canvas-surface.tsx";
+import { createBoard } from "../board.ts";
+import { CanvasContext } from "../canvas-context.ts";
+import { importFilesAt } from "../gestures/import-files.ts";
+import { type OpenCanvas, openCanvas } from "../open-canvas.ts";
+import { addConnectedNode, addNode, RESULT_GAP } from "./add-node.ts";
+import { captureFrameNode } from "./capture-frame.ts";
+import { importFilesIntoNode } from "./import-into-node.ts";
+import { reversePrompt, textToImage } from "./prompt-nodes.ts";
+import { stopGeneration } from "./stop-generation.ts";
+
+const FILM = new URL("../../../../../tests/stand-ins/media/film-1.mp4", import.meta.url).href;
+const node = (id: string, type: string, metadata: NodeMetadata = {}): CanvasNode => ({
+  id,
+  type,
+  title: id,
+  position: { x: 0, y: 0 },
+  width: 300,
+  height: 200,
+  metadata,
+});
+
+let canvas: OpenCanvas;
+function open(nodes: CanvasNode[]) {
+  const content = { ...createBoard().getState(), nodes };
+  canvas = openCanvas({ projectId: "p", canvasId: "c", content, viewport: { x: 0, y: 0, k: 1 } });
+  return canvas;
+}
+const state = () => canvas.board.getState();
+
+beforeAll(() => {
+  setUiLanguage("en-US");
+  registerBuiltinNodeTypes();
+});
+afterEach(() => canvas.dispose());
+
+test("nodes that are added one after the other don't hide each other", () => {
+  open([]);
+  for (let count = 0; count < 3; count += 1) addNode(canvas, "audio", { x: 500, y: 300 });
+  const [first, ...others] = state().nodes;
+  expect((first?.position.x ?? 0) + (first?.width ?? 0) / 2).toBe(500);
+  expect(new Set(others.map(({ position }) => position.x - (first?.position.x ?? 0)))).toEqual(new Set([24, 48]));
+});
+
+test("a node pulled out of another one stands where the line ends, or beside its origin instead of on it", () => {
+  open([node("Photo", "image")]);
+  const line = { nodeId: "Photo", handleType: "source" } as const;
+  addConnectedNode(canvas, "image", { x: 1000, y: 100 }, line);
+  addConnectedNode(canvas, "image", { x: 350, y: 100 }, line);
+  const [, far, near] = state().nodes;
+  expect((far?.position.x ?? 0) + (far?.width ?? 0) / 2).toBe(1000);
+  expect(near?.position.x).toBe(300 + RESULT_GAP);
+  addConnectedNode(canvas, "text", { x: 0, y: 100 }, { ...line, handleType: "target" });
+  const text = state().nodes[3];
+  expect((text?.position.x ?? 0) + (text?.width ?? 0)).toBe(-RESULT_GAP);
+  expect(state().connections[2]).toMatchObject({ fromNodeId: text?.id, toNodeId: "Photo" });
+});
+
+test("a frame of a film becomes a picture beside it; without a player nothing is added", async () => {
+  open([node("Film", "video", { content: FILM, status: "success" })]);
+  const logged = vi.spyOn(console, "error").mockImplementation(() => undefined);
+  await captureFrameNode(canvas, "Film", "last");
+  expect([state().nodes.length, logged.mock.calls.length]).toEqual([1, 1]);
+  logged.mockRestore();
+  await page.viewport(900, 600);
+  await render(
+    <CanvasContext value={canvas}>
+      <div style={{ width: 800, height: 500 }}>
+        <CanvasSurface Frame={NodeFrame} onDropFiles={() => undefined} />
+      </div>
+    </CanvasContext>,
+  );
+  await expect.poll(() => canvas.frames.element("Film")?.querySelector("video")?.readyState).toBeGreaterThan(0);
+  await captureFrameNode(canvas, "Film", "last");
+  const picture = state().nodes[1];
+  expect(picture).toMatchObject({ type: "image", title: "Film last frame", position: { x: 396 } });
+  expect(picture?.metadata).toMatchObject({ status: "success", mimeType: "image/png" });
+  expect(state().connections).toMatchObject([{ fromNodeId: "Film", toNodeId: picture?.id }]);
+});
+
+test("a picture leads to a prompt and a text to a picture, each by a configuration node with its inputs", () => {
+  open([node("i", "image", { content: "blob:i" }), node("t", "text", { prompt: " a harbour " }), node("e", "text")]);
+  reversePrompt(canvas, "i");
+  const [task, config] = state().nodes.slice(-2);
+  expect(config).toMatchObject({ position: { x: 832 }, metadata: { generationMode: "text", count: 1 } });
+  expect(config?.metadata.composerContent).toBe(`Reference image: @[node:i]\nTask: @[node:${task?.id}]`);
+  expect(state().connections.map((line) => line.fromNodeId)).toEqual(["i", task?.id]);
+
+  textToImage(canvas, "t");
+  expect(canvas.board.node("t")?.metadata).toMatchObject({ content: "a harbour", status: "success" });
+  expect(state().connections.at(-1)).toMatchObject({ fromNodeId: "t", toNodeId: state().nodes.at(-1)?.id });
+  const count = state().nodes.length;
+  textToImage(canvas, "e");
+  expect(state().nodes).toHaveLength(count);
+});
+
+test("the first chosen file fills the node and forgets how its old picture was made", async () => {
+  open([node("i", "image", { content: "blob:old", model: "m", errorDetails: "e", images: [], prompt: "kept" })]);
+  const surface = new OffscreenCanvas(1280, 640);
+  surface.getContext("2d");
+  const bytes = await surface.convertToBlob();
+  const files = ["a.png", "b.png", "c.txt"].map(
+    (name) => new File([bytes], name, { type: name.endsWith("png") ? "image/png" : "text/plain" }),
+  );
+  await importFilesIntoNode(canvas, files, { nodeId: "i", at: { x: 1000, y: 1000 } });
+  const [filled, added, ...others] = state().nodes;
+  expect(filled).toMatchObject({ id: "i", title: "a.png", width: 640, height: 320, position: { x: 0, y: 0 } });
+  expect(filled?.metadata).toMatchObject({ status: "success", prompt: "kept", naturalWidth: 1280 });
+  const { model, images, errorDetails } = filled?.metadata ?? {};
+  expect([model, images, errorDetails]).toEqual([undefined, undefined, undefined]);
+  expect(added).toMatchObject({ title: "b.png", position: { x: 720, y: 880 } });
+  expect(others).toEqual([]);
+});
+
+test("many files come in a diagonal row, and one that can't be read doesn't stop the others", async () => {
+  open([]);
+  const surface = new OffscreenCanvas(10, 10);
+  surface.getContext("2d");
+  const bytes = await surface.convertToBlob();
+  const files = Array.from({ length: 7 }, (_, i) => new File([i === 2 ? "?" : bytes], `${i}`, { type: "image/png" }));
+  const results = await importFilesAt(canvas, files, { x: 5, y: 5 });
+  expect(results.map(({ status }) => status === "fulfilled")).toEqual([true, true, false, true, true, true, true]);
+  const places = state().nodes.map(({ title, position }) => [title, position.x, position.y]);
+  expect(places.sort()).toEqual([0, 1, 3, 4, 5, 6].map((i) => [`${i}`, 40 * i, 40 * i]));
+});
+
+test("stopping cancels what is open, keeps what is finished", async () => {
+  const item = { naturalWidth: 0, naturalHeight: 0, bytes: 0, mimeType: "" };
+  const images = [
+    { ...item, id: "a", status: "success" as const, content: "blob:a" },
+    { ...item, id: "b", status: "loading" as const, content: "" },
+  ];
+  open([node("origin", "config", { status: "loading" }), node("target", "image", { status: "loading", images })]);
+  const run = canvas.aborts.register("target", "origin");
+  await stopGeneration(canvas, "origin");
+  expect(run.signal.aborted).toBe(true);
+  expect(canvas.board.node("origin")?.metadata.status).toBe("idle");
+  expect(canvas.board.node("target")?.metadata).toMatchObject({
+    status: "idle",
+    images: [{ status: "success" }, { status: "error", errorDetails: "Request canceled" }],
+  });
+});

@@ -1,0 +1,102 @@
+import { useAiConfigStore } from "../../../generation/config/ai-config-store.ts";
+import { randomId } from "../../../lib/ids.ts";
+import { type ConnectionHandle, resolveConnectionDirection } from "../../../project/graph/connections.ts";
+import { createCanvasNode } from "../../../project/model/node-factory.ts";
+import { getNodeTypeDefinition } from "../../../project/model/node-registry.ts";
+import { isBuiltinNodeType } from "../../../project/model/node-types.ts";
+import { rectOf, rectsOverlap } from "../../../project/ops/node-placement.ts";
+import type { AiConfig } from "../../../types/ai-config.ts";
+import type { CanvasNode, Connection, NodeMetadata, Point, Size } from "../../../types/canvas.ts";
+import { clampCanvasImageCount } from "../../../ui/shared/format.ts";
+import { nodeFeatures } from "../features.ts";
+import { closeConnectionMenu, warnOfConfigConnection } from "../gestures/connection-drag.ts";
+import { selectOnly } from "../gestures/selection.ts";
+import type { OpenCanvas } from "../open-canvas.ts";
+
+/** How far a result stands from the node that it came from. */
+export const RESULT_GAP = 96;
+
+export const imageSettings = (config: AiConfig): NodeMetadata => ({
+  model: config.imageModel || config.model,
+  size: config.size,
+  count: Number(clampCanvasImageCount(config.canvasImageCount || config.count)),
+});
+
+/** A node as the user's settings want it, its middle on the point. */
+export function newNode(type: string, centre: Point): CanvasNode {
+  const { config } = useAiConfigStore.getState();
+  return createCanvasNode(type, centre, {
+    ...(type === "config" && imageSettings(config)),
+    ...nodeFeatures().newNodeSettings?.(config, type),
+  });
+}
+
+function opensPanel(type: string): boolean {
+  const definition = getNodeTypeDefinition(type);
+  if (definition?.hidePanel) return false;
+  if (definition?.Panel && definition.autoOpenPanel) return true;
+  return (
+    Boolean(definition?.useBuiltinPanel) || (isBuiltinNodeType(type) && !["text", "audio", "group"].includes(type))
+  );
+}
+
+/** How far a node steps aside that would hide another one of its size completely. */
+const STEP_ASIDE = 24;
+
+function besideCovered(node: CanvasNode, nodes: readonly CanvasNode[]): CanvasNode {
+  const isCovered = ({ position, width, height }: CanvasNode) =>
+    position.x === node.position.x && position.y === node.position.y && width === node.width && height === node.height;
+  if (!nodes.some(isCovered)) return node;
+  const { x, y } = node.position;
+  return besideCovered({ ...node, position: { x: x + STEP_ASIDE, y: y + STEP_ASIDE } }, nodes);
+}
+
+export function addNode({ board, camera }: OpenCanvas, type: string, at: Point = camera.centre()): CanvasNode {
+  const node = besideCovered(newNode(type, at), board.getState().nodes);
+  board.edit(({ nodes }) => ({ nodes: [...nodes, node] }));
+  board.set({ freshNodeId: node.id });
+  selectOnly(board, [node.id], opensPanel(type) ? node.id : null);
+  return node;
+}
+
+/** After a short pull the new node would lie on the one that it comes from: it steps aside. */
+function besideOrigin(node: CanvasNode, origin: CanvasNode | undefined, isInput: boolean): CanvasNode {
+  if (!origin || !rectsOverlap(rectOf(node), rectOf(origin))) return node;
+  const x = isInput ? origin.position.x - RESULT_GAP - node.width : origin.position.x + origin.width + RESULT_GAP;
+  return { ...node, position: { ...node.position, x } };
+}
+
+/** Adds the node at the end of a connection that was dropped on empty canvas. */
+export function addConnectedNode({ board }: OpenCanvas, type: string, at: Point, handle: ConnectionHandle): void {
+  const made = newNode(type, at);
+  const { nodes, connections } = board.getState();
+  const direction = resolveConnectionDirection(handle.nodeId, made.id, [...nodes, made], handle.handleType);
+  if (!direction) {
+    warnOfConfigConnection();
+    return;
+  }
+  const node = besideOrigin(made, board.node(handle.nodeId), direction.fromNodeId === made.id);
+  board.edit({ nodes: [...nodes, node], connections: [...connections, { id: randomId(), ...direction }] });
+  board.set({ freshNodeId: node.id });
+  selectOnly(board, [node.id], type === "text" || type === "audio" ? null : node.id);
+  closeConnectionMenu(board);
+}
+
+export const connect = (from: Pick<CanvasNode, "id">, to: Pick<CanvasNode, "id">): Connection => ({
+  id: randomId(),
+  fromNodeId: from.id,
+  toNodeId: to.id,
+});
+
+/** The middle of a node of that size that stands right of another one, on the same height. */
+export const centreBeside = ({ position, width, height }: CanvasNode, size: Pick<Size, "width">): Point => ({
+  x: position.x + width + RESULT_GAP + size.width / 2,
+  y: position.y + height / 2,
+});
+
+/** Adds results with their connections; the last node is selected with its panel open. */
+export function addResults({ board }: OpenCanvas, nodes: readonly CanvasNode[], lines: readonly Connection[]): void {
+  board.edit((state) => ({ nodes: [...state.nodes, ...nodes], connections: [...state.connections, ...lines] }));
+  const last = nodes.at(-1);
+  if (last) selectOnly(board, [last.id], last.id);
+}

@@ -1,0 +1,54 @@
+import type { CanvasNode, NodeMetadata } from "../../../types/canvas.ts";
+import type { Board } from "../board.ts";
+
+/** Replaces one node by what the function makes of it, as something the user did. The same node is no change. */
+export function changeNode(board: Board, id: string, change: (node: CanvasNode) => CanvasNode): void {
+  const before = board.node(id);
+  const after = before && change(before);
+  if (!after || after === before) return;
+  board.edit(({ nodes }) => ({ nodes: nodes.map((node) => (node.id === id ? after : node)) }));
+}
+
+export const changeMetadata = (board: Board, id: string, patch: NodeMetadata): void =>
+  changeNode(board, id, (node) => ({ ...node, metadata: { ...node.metadata, ...patch } }));
+
+export const renameNode = (board: Board, id: string, title: string): void =>
+  changeNode(board, id, (node) => ({ ...node, title }));
+
+/** What is typed into a text node is also the text of the alternative that it shows. */
+export const writeText = (board: Board, id: string, content: string): void =>
+  changeNode(board, id, (node) => {
+    const { texts, primaryTextId } = node.metadata;
+    const shown = texts?.find((item) => item.id === primaryTextId) ?? texts?.[0];
+    return {
+      ...node,
+      metadata: {
+        ...node.metadata,
+        content,
+        ...(texts && { texts: texts.map((item) => (item === shown ? { ...item, content } : item)) }),
+      },
+    };
+  });
+
+export const DEFAULT_FONT_SIZE = 14;
+const [SMALLEST_FONT, LARGEST_FONT, FONT_STEP] = [10, 32, 2];
+export const stepFontSize = (board: Board, id: string, direction: 1 | -1): void =>
+  changeNode(board, id, (node) => {
+    const size = (node.metadata.fontSize || DEFAULT_FONT_SIZE) + direction * FONT_STEP;
+    const fontSize = Math.min(LARGEST_FONT, Math.max(SMALLEST_FONT, size));
+    return fontSize === node.metadata.fontSize ? node : { ...node, metadata: { ...node.metadata, fontSize } };
+  });
+
+/** A picture that keeps its ratio again takes it at once, about its middle. */
+export const toggleFreeResize = (board: Board, id: string): void =>
+  changeNode(board, id, (node) => {
+    const { naturalWidth, naturalHeight, freeResize } = node.metadata;
+    const metadata = { ...node.metadata, freeResize: !freeResize };
+    if (!freeResize || node.type !== "image") return { ...node, metadata };
+    const height = node.width / ((naturalWidth || node.width) / (naturalHeight || node.height || 1));
+    const y = node.position.y + (node.height - height) / 2;
+    return { ...node, metadata, height, position: { ...node.position, y } };
+  });
+
+export const togglePanel = ({ getState, set }: Board, id: string): void =>
+  set({ dialogNodeId: getState().dialogNodeId === id ? null : id });

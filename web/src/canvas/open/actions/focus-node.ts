@@ -1,0 +1,11 @@
+import { selectOnly } from "../gestures/selection.ts";
+import type { OpenCanvas } from "../open-canvas.ts";
+import { nodeRect } from "../view/node-extent.ts";
+
+/** Brings a node into the middle of the view and selects it. */
+export function focusNode({ board, camera }: OpenCanvas, id: string): void {
+  const node = board.node(id);
+  if (!node) return;
+  selectOnly(board, [id], board.getState().dialogNodeId);
+  camera.flyTo(camera.viewOf(nodeRect(node)));
+}

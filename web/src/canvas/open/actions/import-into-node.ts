@@ -1,0 +1,75 @@
+import type { CanvasNode, NodeMetadata, Point } from "../../../types/canvas.ts";
+import { notify } from "../../../ui/controls/notify.tsx";
+import { translate } from "../../../ui/i18n/runtime.ts";
+import { importFilesAt, isDroppableMediaFile, storeMediaFile } from "../gestures/import-files.ts";
+import { selectOnly } from "../gestures/selection.ts";
+import type { OpenCanvas } from "../open-canvas.ts";
+import { changeNode } from "./change-node.ts";
+import { chooseFiles } from "./choose-files.ts";
+
+const STEP = 40;
+
+/** What told how the old medium was made says nothing of the new one. */
+const FORGOTTEN: NodeMetadata = {
+  freeResize: false,
+  images: undefined,
+  primaryImageId: undefined,
+  generationType: undefined,
+  model: undefined,
+  size: undefined,
+  quality: undefined,
+  count: undefined,
+  references: undefined,
+};
+const NO_PLACE: NodeMetadata = {
+  storageKey: undefined,
+  assetRef: undefined,
+  errorDetails: undefined,
+  remoteTask: undefined,
+};
+
+/** The node shows the file from now on, and becomes a node of the file's kind. */
+export async function fillNode(canvas: OpenCanvas, id: string, file: File): Promise<void> {
+  const { type, size, metadata } = await storeMediaFile(canvas, file, id);
+  const fill = (node: CanvasNode): CanvasNode => ({
+    ...node,
+    type,
+    title: file.name,
+    ...size,
+    position:
+      type === "image"
+        ? node.position
+        : {
+            x: node.position.x + (node.width - size.width) / 2,
+            y: node.position.y + (node.height - size.height) / 2,
+          },
+    metadata: { ...node.metadata, ...NO_PLACE, ...metadata, ...(type === "image" && FORGOTTEN) },
+  });
+  changeNode(canvas.board, id, fill);
+  if (canvas.board.node(id)) selectOnly(canvas.board, [id], canvas.board.getState().dialogNodeId);
+}
+
+/** Puts the first file into the node, if there is one, and makes nodes of the others. */
+export async function importFilesIntoNode(
+  canvas: OpenCanvas,
+  files: readonly File[],
+  { nodeId, at = canvas.camera.centre() }: { nodeId?: string; at?: Point } = {},
+): Promise<void> {
+  const media = files.filter(isDroppableMediaFile);
+  const [first, ...others] = media;
+  if (!first) return;
+  const fills = nodeId && canvas.board.node(nodeId) ? [fillNode(canvas, nodeId, first)] : [];
+  const added =
+    fills.length > 0
+      ? importFilesAt(canvas, others, { x: at.x + STEP, y: at.y + STEP })
+      : importFilesAt(canvas, media, at);
+  const results = [...(await Promise.allSettled(fills)), ...(await added)];
+  const failed = results.find((result) => result.status === "rejected");
+  if (!failed) return;
+  console.error("[canvas] import failed:", failed.reason);
+  notify("error", translate("assets.importFailed"));
+}
+
+/** Lets the user choose files for a node, or for the middle of the view. */
+export const requestUpload = async (canvas: OpenCanvas, nodeId?: string): Promise<void> =>
+  importFilesIntoNode(canvas, await chooseFiles(), { nodeId });

@@ -1,0 +1,118 @@
+import { nodeId } from "../../../lib/ids.ts";
+import { buildGenerationParams } from "../../../project/model/node-metadata.ts";
+import { fitSizeInBox } from "../../../project/model/node-size.ts";
+import type { CanvasNode, ImageItem, NodeMetadata, NodeStatus } from "../../../types/canvas.ts";
+import type { Board } from "../board.ts";
+import type { OpenCanvas } from "../open-canvas.ts";
+import { addResults, RESULT_GAP } from "./add-node.ts";
+import { changeNode } from "./change-node.ts";
+
+const mediaOf = (item: ImageItem): NodeMetadata => ({
+  content: item.content,
+  storageKey: item.storageKey,
+  assetRef: item.assetRef,
+  naturalWidth: item.naturalWidth,
+  naturalHeight: item.naturalHeight,
+  bytes: item.bytes,
+  mimeType: item.mimeType,
+});
+const NO_MEDIA: NodeMetadata = {
+  content: "",
+  storageKey: undefined,
+  assetRef: undefined,
+  naturalWidth: undefined,
+  naturalHeight: undefined,
+  bytes: undefined,
+  mimeType: undefined,
+};
+
+/** The size of a node that shows the picture where another one was. */
+function sizeFor({ width, height }: CanvasNode, { naturalWidth, naturalHeight }: ImageItem) {
+  const side = Math.max(width, height);
+  return naturalWidth && naturalHeight ? fitSizeInBox(naturalWidth, naturalHeight, side, side) : { width, height };
+}
+
+function showItem(node: CanvasNode, item: ImageItem): CanvasNode {
+  const metadata = { ...node.metadata, ...mediaOf(item), primaryImageId: item.id };
+  if (metadata.freeResize) return { ...node, metadata };
+  const { width, height } = sizeFor(node, item);
+  const position = {
+    x: node.position.x + (node.width - width) / 2,
+    y: node.position.y + (node.height - height) / 2,
+  };
+  return { ...node, metadata, width, height, position };
+}
+
+/** Makes one entry of a stack the one that the node shows. An entry without content changes nothing. */
+export const setPrimaryItem = (board: Board, id: string, itemId: string): void =>
+  changeNode(board, id, (node) => {
+    const text = node.metadata.texts?.find((item) => item.id === itemId);
+    if (text?.content) {
+      return { ...node, metadata: { ...node.metadata, content: text.content, primaryTextId: itemId } };
+    }
+    const image = node.metadata.images?.find((item) => item.id === itemId);
+    return image?.content ? showItem(node, image) : node;
+  });
+
+const statusOf = (items: readonly ImageItem[]): NodeStatus => {
+  if (items.length === 0) return "idle";
+  if (items.some(({ status }) => status === "success")) return "success";
+  return items.every(({ status }) => status === "error") ? "error" : "loading";
+};
+
+function withoutItem(node: CanvasNode, itemId: string): CanvasNode {
+  const { images = [], primaryImageId } = node.metadata;
+  const shown = images.find((item) => item.id === primaryImageId) ?? images[0];
+  const left = images.filter((item) => item.id !== itemId);
+  const status = statusOf(left);
+  const rest: CanvasNode = {
+    ...node,
+    metadata: {
+      ...node.metadata,
+      images: left,
+      count: left.length,
+      status,
+      errorDetails: status === "error" ? left[0]?.errorDetails : undefined,
+    },
+  };
+  if (shown?.id !== itemId) return rest;
+  const [next] = left;
+  if (next?.content) return showItem(rest, next);
+  return { ...rest, metadata: { ...rest.metadata, ...NO_MEDIA, primaryImageId: next?.id } };
+}
+
+export function deleteItem(board: Board, id: string, itemId: string): void {
+  const node = board.node(id);
+  if (!node?.metadata.images?.some((item) => item.id === itemId)) return;
+  if (node.metadata.images.length <= 2) expandStack(board, id, false);
+  changeNode(board, id, (one) => withoutItem(one, itemId));
+}
+
+/** Takes one picture of a stack into a node of its own, right of where the open stack's second column ends. */
+export function duplicateItem(canvas: OpenCanvas, id: string, itemId: string): void {
+  const node = canvas.board.node(id);
+  const item = node?.metadata.images?.find((one) => one.id === itemId);
+  if (!node || !item?.content) return;
+  const size = sizeFor(node, item);
+  const copy: CanvasNode = {
+    id: nodeId("image"),
+    type: "image",
+    title: node.title,
+    ...size,
+    position: {
+      x: node.position.x + 2 * node.width + RESULT_GAP,
+      y: node.position.y + (node.height - size.height) / 2,
+    },
+    metadata: { ...buildGenerationParams(node.metadata), ...mediaOf(item), status: "success" },
+  };
+  addResults(canvas, [copy], []);
+}
+
+export function expandStack({ getState, set }: Board, id: string, isExpanded: boolean): void {
+  const ids = new Set(getState().expandedBatchNodeIds);
+  if (isExpanded) ids.add(id);
+  else ids.delete(id);
+  set({ expandedBatchNodeIds: ids });
+}
+export const toggleStack = (board: Board, id: string): void =>
+  expandStack(board, id, !board.getState().expandedBatchNodeIds.has(id));

@@ -1,0 +1,66 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { useAssetLibraryStore } from "../../generation/library/asset-library-store.ts";
+import { cleanupUnusedStorage } from "../../project/media/cleanup.ts";
+import { getImageBlob, uploadImage } from "../../project/media/image-store.ts";
+import { createCanvasNode } from "../../project/model/node-factory.ts";
+import { useProjectStore } from "../../project/store/project-store.ts";
+import { type CanvasSession, openSession } from "./canvas-session.ts";
+import { deleteNodes } from "./gestures/delete-nodes.ts";
+
+let session: CanvasSession | null = null;
+afterEach(() => {
+  session?.close();
+  useProjectStore.setState({ projects: [] });
+});
+
+async function open(k = 1) {
+  await vi.waitFor(() => expect(useProjectStore.getState().hydrationStatus).toBe("success"));
+  const surface = new OffscreenCanvas(8, 8);
+  surface.getContext("2d")?.fillRect(0, 0, 4, 4);
+  const { storageKey = "" } = await uploadImage(await surface.convertToBlob());
+  const { createProject, updateCanvas, findCanvas } = useProjectStore.getState();
+  const { projectId, canvasId } = createProject("p");
+  const metadata = { content: "blob:of-an-earlier-page", storageKey, naturalWidth: 8, naturalHeight: 8 };
+  const picture = createCanvasNode("image", { x: 0, y: 0 }, metadata);
+  updateCanvas(projectId, canvasId, { nodes: [picture], viewport: { x: 300, y: 300, k } });
+  const before = findCanvas(canvasId);
+  const opened = openSession(projectId, canvasId);
+  if (!opened) throw new Error("the canvas did not open");
+  session = opened;
+  return { ...opened, storageKey, picture, before, found: () => findCanvas(canvasId), projectId, canvasId };
+}
+
+test("opening renews the addresses of media and leaves the record as it was", async () => {
+  const { canvas, media, picture, before, found, projectId } = await open();
+  await media.ready([picture.id]);
+  const content = canvas.board.node(picture.id)?.metadata.content ?? "";
+  expect((await fetch(content)).ok).toBe(true);
+  expect(found()).toEqual(before);
+  expect(canvas.history.canUndo()).toBe(false);
+  expect(openSession(projectId, "unknown")).toBeNull();
+});
+
+test("a board that opens from afar shows its pictures, and those that come to it", async () => {
+  const { canvas, picture } = await open(0.1);
+  const end = canvas.frames.mount(document.body);
+  const shown = (id: string) => canvas.frames.element(id)?.style.background;
+  await expect.poll(() => shown(picture.id)).toContain("blob:");
+  const copy = { ...picture, id: "copy", metadata: canvas.board.node(picture.id)?.metadata ?? {} };
+  canvas.board.edit(({ nodes }) => ({ nodes: [...nodes, copy] }));
+  await expect.poll(() => shown("copy")).toContain("blob:");
+  end();
+});
+
+test("a deleted picture stays as long as undo can bring it back", async () => {
+  const { canvas, storageKey, picture, close } = await open();
+  await vi.waitFor(() => expect(useAssetLibraryStore.persist.hasHydrated()).toBe(true));
+  deleteNodes(canvas, [picture.id]);
+  await cleanupUnusedStorage();
+  canvas.history.undo();
+  expect(canvas.board.node(picture.id)).toBeDefined();
+  expect(await getImageBlob(storageKey)).not.toBeNull();
+  deleteNodes(canvas, [picture.id]);
+  close();
+  await cleanupUnusedStorage();
+  expect(await getImageBlob(storageKey)).toBeNull();
+});

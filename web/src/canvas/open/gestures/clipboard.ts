@@ -1,0 +1,121 @@
+import { customAlphabet } from "nanoid";
+import { nodesBounds } from "../../../project/graph/groups.ts";
+import { MENTION_PATTERN, nodeToken } from "../../../project/graph/mention-tokens.ts";
+import { registerStorageReferences } from "../../../project/media/storage-references.ts";
+import type { CanvasNode, Connection, ImageItem, NodeMetadata, TextItem } from "../../../types/canvas.ts";
+import type { OpenCanvas } from "../open-canvas.ts";
+import { adoptForeignMedia } from "./copy-media.ts";
+import { selectOnly } from "./selection.ts";
+
+const suffix = customAlphabet("0123456789abcdefghijklmnopqrstuvwxyz", 5);
+const COPY = " Copy";
+
+interface NodeClipboard {
+  projectId: string;
+  nodes: readonly CanvasNode[];
+  connections: readonly Connection[];
+}
+/** Never the system's clipboard. It outlives the canvas, so that nodes can be taken to another one. */
+let clipboard: NodeClipboard | null = null;
+// Whoever pastes needs the media too, even when the copied nodes are deleted by then.
+registerStorageReferences("canvas-clipboard", () => clipboard);
+
+export const copyTitle = (title: string): string => (title.endsWith(COPY) ? title : title + COPY);
+
+const settled = <T extends ImageItem | TextItem>(items: readonly T[]): T[] =>
+  items
+    .filter((item) => item.status !== "loading")
+    .map((item) => {
+      const { remoteTask: _, ...rest } = item as ImageItem;
+      return rest as T;
+    });
+
+const present = (id: string | undefined, items: readonly { id: string }[]) =>
+  items.some((item) => item.id === id) ? id : items[0]?.id;
+
+/** A copy has its own life: no run will ever deliver into it. */
+export function copyMetadata(source: NodeMetadata): NodeMetadata {
+  const { remoteTask: _, isSubmitting: __, ...metadata } = source;
+  if (metadata.status === "loading") metadata.status = "idle";
+  if (metadata.images) {
+    metadata.images = settled(metadata.images);
+    if (metadata.primaryImageId) metadata.primaryImageId = present(metadata.primaryImageId, metadata.images);
+  }
+  if (metadata.texts) {
+    metadata.texts = settled(metadata.texts);
+    if (metadata.primaryTextId) metadata.primaryTextId = present(metadata.primaryTextId, metadata.texts);
+  }
+  return metadata;
+}
+
+export function copySelection({ projectId, board }: OpenCanvas): void {
+  const { nodes, connections, selectedNodeIds: ids } = board.getState();
+  if (ids.size === 0) return;
+  clipboard = {
+    projectId,
+    nodes: nodes.filter((node) => ids.has(node.id)),
+    connections: connections.filter((line) => ids.has(line.fromNodeId) && ids.has(line.toNodeId)),
+  };
+}
+
+/** Prompts that name copied nodes name the copies, which are what the copied connections bring. */
+function renameMentions(metadata: NodeMetadata, ids: ReadonlyMap<string, string>): NodeMetadata {
+  const rename = (text: string) =>
+    text.replace(MENTION_PATTERN, (token, kind: string, id: string) => {
+      const copy = kind === "node" && ids.get(id);
+      return copy ? nodeToken(copy) : token;
+    });
+  const { prompt, typedPrompt: typed, composerContent } = metadata;
+  return {
+    ...metadata,
+    ...(prompt && { prompt: rename(prompt) }),
+    ...(typed && { typedPrompt: { text: rename(typed.text), sent: rename(typed.sent) } }),
+    ...(composerContent && { composerContent: rename(composerContent) }),
+  };
+}
+
+/** Copies of nodes with the connections between them, their common middle on the given point. */
+export function copyNodes(
+  source: Pick<NodeClipboard, "nodes" | "connections">,
+  centre: { x: number; y: number },
+  now = Date.now(),
+): { nodes: CanvasNode[]; connections: Connection[] } {
+  const { left, top, right, bottom } = nodesBounds(source.nodes);
+  const [dx, dy] = [centre.x - (left + right) / 2, centre.y - (top + bottom) / 2];
+  const ids = new Map(source.nodes.map((node, i) => [node.id, `${node.type}-${now}-${i}-${suffix()}`]));
+  const nodes = source.nodes.map((node): CanvasNode => {
+    const { groupId, ...metadata } = renameMentions(copyMetadata(node.metadata), ids);
+    const newGroup = groupId && ids.get(groupId);
+    return {
+      ...node,
+      id: ids.get(node.id) ?? node.id,
+      title: copyTitle(node.title),
+      position: { x: node.position.x + dx, y: node.position.y + dy },
+      metadata: newGroup ? { ...metadata, groupId: newGroup } : metadata,
+    };
+  });
+  const connections = source.connections.flatMap((line, i) => {
+    const [fromNodeId, toNodeId] = [ids.get(line.fromNodeId), ids.get(line.toNodeId)];
+    return fromNodeId && toNodeId ? [{ ...line, id: `conn-${now}-${i}-${suffix()}`, fromNodeId, toNodeId }] : [];
+  });
+  return { nodes, connections };
+}
+
+/** Puts the copied nodes into the middle of the view; false when none were copied. */
+export function pasteNodes(canvas: OpenCanvas): boolean {
+  const { board, camera, projectId } = canvas;
+  if (!clipboard || clipboard.nodes.length === 0) return false;
+  const pasted = copyNodes(clipboard, camera.centre());
+  board.edit((state) => ({
+    nodes: [...state.nodes, ...pasted.nodes],
+    connections: [...state.connections, ...pasted.connections],
+  }));
+  const [first] = pasted.nodes;
+  selectOnly(
+    board,
+    pasted.nodes.map((node) => node.id),
+    first && first.type !== "group" ? first.id : null,
+  );
+  if (clipboard.projectId !== projectId) void adoptForeignMedia(canvas, pasted.nodes);
+  return true;
+}

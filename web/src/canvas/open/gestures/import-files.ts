@@ -1,0 +1,72 @@
+import { customAlphabet } from "nanoid";
+import { storeCanvasImage, storeCanvasMedia } from "../../../project/media/project-assets.ts";
+import { buildAudioMetadata, buildImageMetadata, buildVideoMetadata } from "../../../project/model/node-metadata.ts";
+import { fitSizeInBox } from "../../../project/model/node-size.ts";
+import { NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
+import type { CanvasNode, NodeMetadata, Point, Size } from "../../../types/canvas.ts";
+import type { OpenCanvas } from "../open-canvas.ts";
+import { assetTarget } from "./asset-target.ts";
+import { selectOnly } from "./selection.ts";
+
+export const MEDIA_NODE_MAX_WIDTH = 420;
+export const MEDIA_NODE_MAX_HEIGHT = 420;
+const STEP = 40;
+/** A whole folder of photographs, read together, would fill the memory. */
+const FILES_AT_ONCE = 4;
+const suffix = customAlphabet("0123456789abcdefghijklmnopqrstuvwxyz", 5);
+
+export const isAudioFile = ({ type, name }: File): boolean => type.startsWith("audio/") || /\.(mp3|wav)$/i.test(name);
+export const isDroppableMediaFile = (file: File): boolean =>
+  file.type.startsWith("image/") || file.type.startsWith("video/") || isAudioFile(file);
+
+type Kind = "image" | "video" | "audio";
+const kindOf = (file: File): Kind => (isAudioFile(file) ? "audio" : file.type.startsWith("video/") ? "video" : "image");
+
+/** Stores a file and tells what a node that shows it looks like. */
+export async function storeMediaFile(
+  canvas: Pick<OpenCanvas, "projectId" | "canvasId">,
+  file: File,
+  nodeId?: string,
+): Promise<{ type: Kind; size: Size; metadata: NodeMetadata }> {
+  const type = kindOf(file);
+  const target = assetTarget(canvas, { type: "canvas-import", nodeId }, { name: file.name, mimeType: file.type });
+  if (type === "image") {
+    const stored = await storeCanvasImage(file, target);
+    return { type, size: fitSizeInBox(stored.width ?? 0, stored.height ?? 0), metadata: buildImageMetadata(stored) };
+  }
+  const stored = await storeCanvasMedia(file, target);
+  if (type === "audio") return { type, size: NODE_TYPE_DEFAULTS.audio, metadata: buildAudioMetadata(stored) };
+  const size = fitSizeInBox(stored.width || 1280, stored.height || 720, MEDIA_NODE_MAX_WIDTH, MEDIA_NODE_MAX_HEIGHT);
+  return { type, size, metadata: buildVideoMetadata(stored) };
+}
+
+/** Makes a node of the file, its middle on the point, and selects it. */
+export async function importFileAt(canvas: OpenCanvas, file: File, at: Point): Promise<CanvasNode> {
+  const { board } = canvas;
+  const id = `${kindOf(file)}-${Date.now()}-${suffix()}`;
+  const { type, size, metadata } = await storeMediaFile(canvas, file, id);
+  const { width, height } = size;
+  const position = { x: at.x - width / 2, y: at.y - height / 2 };
+  const node: CanvasNode = { id, type, title: file.name, position, width, height, metadata };
+  board.edit(({ nodes }) => ({ nodes: [...nodes, node] }));
+  selectOnly(board, [id], type === "audio" ? null : id);
+  return node;
+}
+
+/** Imports several files, each a little further down and right than the one before. */
+export async function importFilesAt(
+  canvas: OpenCanvas,
+  files: readonly File[],
+  { x, y }: Point,
+): Promise<PromiseSettledResult<CanvasNode>[]> {
+  const results: PromiseSettledResult<CanvasNode>[] = [];
+  const waiting = files.entries();
+  const work = async () => {
+    for (const [i, file] of waiting) {
+      const node = importFileAt(canvas, file, { x: x + STEP * i, y: y + STEP * i });
+      [results[i]] = await Promise.allSettled([node]);
+    }
+  };
+  await Promise.all(Array.from({ length: FILES_AT_ONCE }, work));
+  return results;
+}

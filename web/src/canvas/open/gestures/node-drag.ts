@@ -1,0 +1,64 @@
+import { findGroupDropTarget, settleGroupMembership } from "../../../project/graph/groups.ts";
+import type { CanvasNode, Point } from "../../../types/canvas.ts";
+import type { OpenCanvas } from "../open-canvas.ts";
+import type { Gesture } from "./follow-pointer.ts";
+import { clickNode, type NodeSelection } from "./selection.ts";
+
+const isGroup = (node: CanvasNode) => node.type === "group";
+
+/** The selection with the members of every selected group. */
+function draggedIds({ board, derived }: OpenCanvas, selected: ReadonlySet<string>): ReadonlySet<string> {
+  const ids = new Set(selected);
+  for (const id of selected) {
+    if (board.node(id)?.type !== "group") continue;
+    for (const member of derived.groupMembers(board.getState(), id)) ids.add(member);
+  }
+  return ids;
+}
+
+const moved = (node: CanvasNode, by: Point): CanvasNode => ({
+  ...node,
+  position: { x: node.position.x + by.x, y: node.position.y + by.y },
+});
+
+/** Puts the dragged nodes down: into the group they were dropped on, else each into whatever group it lies in. */
+export const dropNodes = (nodes: readonly CanvasNode[], ids: ReadonlySet<string>, by: Point): readonly CanvasNode[] =>
+  settleGroupMembership(
+    ids,
+    nodes.map((node) => (ids.has(node.id) ? moved(node, by) : node)),
+  );
+
+/** Moves the selected nodes. The board hears of it once, at the end, so that a drag is one step of undo. */
+export function nodeDrag(canvas: OpenCanvas, { nextSelected, soloId }: NodeSelection): Gesture {
+  const { board, camera, frames } = canvas;
+  const ids = draggedIds(canvas, nextSelected);
+  const { nodes } = board.getState();
+  const targets = nodes.filter((node) => isGroup(node) || ids.has(node.id));
+  let by: Point | null = null;
+
+  const finish = () => {
+    frames.shift(null);
+    if (by) board.set({ draggingNode: false, groupDropTargetId: null });
+  };
+  return {
+    move({ dx, dy, moved: isDrag }) {
+      if (!isDrag || ids.size === 0) return;
+      const { k } = camera.get();
+      by = { x: dx / k, y: dy / k };
+      const shift = by;
+      const group = findGroupDropTarget(
+        ids,
+        targets.map((node) => (ids.has(node.id) ? moved(node, shift) : node)),
+      );
+      board.set({ draggingNode: true, groupDropTargetId: group?.id ?? null, hoveredNodeId: null });
+      frames.shift({ ids, ...shift });
+    },
+    end(travel) {
+      const distance = by;
+      finish();
+      if (distance) board.edit((state) => ({ nodes: dropNodes(state.nodes, ids, distance) }));
+      else if (!travel.moved && soloId) clickNode(board, soloId);
+    },
+    cancel: finish,
+  };
+}

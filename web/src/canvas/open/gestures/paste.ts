@@ -1,0 +1,54 @@
+import { createCanvasNode } from "../../../project/model/node-factory.ts";
+import { notify } from "../../../ui/controls/notify.tsx";
+import { translate } from "../../../ui/i18n/runtime.ts";
+import type { OpenCanvas } from "../open-canvas.ts";
+import { pasteNodes } from "./clipboard.ts";
+import { importFilesAt } from "./import-files.ts";
+import { selectOnly } from "./selection.ts";
+
+const EXTENSIONS: Record<string, string> = {
+  "image/jpeg": "jpg",
+  "image/webp": "webp",
+  "image/gif": "gif",
+  "image/svg+xml": "svg",
+  "image/bmp": "bmp",
+};
+
+/** A picture copied from another program often has no usable name. */
+export function ensureClipboardFileName(file: File): File {
+  if (!file.type.startsWith("image/") || /\.(png|jpe?g|webp|gif|svg|bmp)$/i.test(file.name)) return file;
+  return new File([file], `clipboard-image.${EXTENSIONS[file.type] ?? "png"}`, { type: file.type });
+}
+
+/** The files of a paste, each once: browsers list them twice. */
+function clipboardFiles({ files, items }: DataTransfer): File[] {
+  if (files.length > 0) return [...files];
+  return [...items].flatMap((item) => (item.kind === "file" ? (item.getAsFile() ?? []) : []));
+}
+
+async function pasteFiles(canvas: OpenCanvas, files: File[]): Promise<void> {
+  const results = await importFilesAt(canvas, files.map(ensureClipboardFileName), canvas.camera.centre());
+  if (results.some(({ status }) => status === "rejected")) notify("error", translate("canvas.projectPage.pasteFailed"));
+  else notify("success", translate("canvas.projectPage.clipboardImageAdded"));
+}
+
+function pasteText({ board, camera }: OpenCanvas, text: string): void {
+  const node = {
+    ...createCanvasNode("text", camera.centre(), { content: text, status: "success" }),
+    title: text.slice(0, 32) || translate("canvas.projectPage.clipboardText"),
+  };
+  board.edit(({ nodes }) => ({ nodes: [...nodes, node] }));
+  selectOnly(board, [node.id], node.id);
+  notify("success", translate("canvas.projectPage.clipboardTextAdded"));
+}
+
+/** Takes what another program copied; without any of that, the nodes copied here. */
+export function pasteFromSystem(canvas: OpenCanvas, event: ClipboardEvent): void {
+  const { clipboardData } = event;
+  const files = clipboardData ? clipboardFiles(clipboardData) : [];
+  const text = clipboardData?.getData("text/plain").trim();
+  if (files.length > 0) void pasteFiles(canvas, files);
+  else if (text) pasteText(canvas, text);
+  else if (!pasteNodes(canvas)) return;
+  event.preventDefault();
+}

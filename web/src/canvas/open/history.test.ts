@@ -1,0 +1,106 @@
+import { afterEach, expect, test, vi } from "vitest";
+import type { CanvasNode, NodeMetadata } from "../../types/canvas.ts";
+import { createBoard } from "./board.ts";
+import { createCanvasHistory } from "./history.ts";
+
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+const node = (id: string, x = 0, metadata: NodeMetadata = {}): CanvasNode => ({
+  id,
+  type: "image",
+  title: id,
+  position: { x, y: 0 },
+  width: 100,
+  height: 100,
+  metadata,
+});
+
+function open(nodes: CanvasNode[]) {
+  vi.useFakeTimers();
+  const board = createBoard({ nodes });
+  const history = createCanvasHistory(board);
+  const patch = (id: string, change: (node: CanvasNode) => CanvasNode) => (nodes: readonly CanvasNode[]) =>
+    nodes.map((one) => (one.id === id ? change(one) : one));
+  return {
+    board,
+    history,
+    x: (id: string) => board.node(id)?.position.x,
+    move: (id: string, x: number, wait = 200) => {
+      board.edit((state) => ({ nodes: patch(id, (one) => ({ ...one, position: { x, y: 0 } }))(state.nodes) }));
+      vi.advanceTimersByTime(wait);
+    },
+    happen: (id: string, metadata: NodeMetadata) =>
+      board.settle((state) => ({
+        nodes: patch(id, (one) => ({ ...one, metadata: { ...one.metadata, ...metadata } }))(state.nodes),
+      })),
+  };
+}
+
+test("edits within 180 ms are one step, fifty steps are kept, and a new edit ends redo", () => {
+  const canvas = open([node("a")]);
+  for (const x of [1, 2, 3]) canvas.move("a", x, 100);
+  vi.advanceTimersByTime(200);
+  canvas.board.set({ selectedNodeIds: new Set(["a"]) });
+  canvas.history.undo();
+  expect(canvas.x("a")).toBe(0);
+  expect(canvas.board.getState().selectedNodeIds.size).toBe(0);
+  canvas.history.redo();
+  expect(canvas.x("a")).toBe(3);
+
+  for (let x = 10; x <= 60; x++) canvas.move("a", x);
+  for (let i = 0; i < 60; i++) canvas.history.undo();
+  expect(canvas.x("a")).toBe(10);
+  canvas.move("a", 99);
+  expect(canvas.history.canRedo()).toBe(false);
+});
+
+test("an undo within 180 ms of an edit takes that edit back, and redo returns it", () => {
+  const canvas = open([node("a")]);
+  canvas.move("a", 5);
+  canvas.move("a", 9, 0);
+  canvas.history.undo();
+  expect(canvas.x("a")).toBe(5);
+  canvas.history.redo();
+  expect(canvas.x("a")).toBe(9);
+});
+
+test("a result that arrives between edits is no step, survives undo and keeps redo", () => {
+  const remoteTask = { id: "t", status: "pending", submittedAt: 0 } as const;
+  const canvas = open([node("wait", 0, { status: "loading", remoteTask }), node("b")]);
+  canvas.move("b", 50);
+  canvas.move("wait", 70);
+  canvas.history.undo();
+  canvas.happen("wait", { status: "success", content: "picture", remoteTask: { ...remoteTask, status: "succeeded" } });
+  expect(canvas.history.canRedo()).toBe(true);
+  canvas.history.undo();
+  expect(canvas.x("b")).toBe(0);
+  expect(canvas.board.node("wait")?.metadata).toMatchObject({ status: "success", content: "picture" });
+  canvas.history.redo();
+  canvas.history.redo();
+  expect([canvas.x("b"), canvas.x("wait")]).toEqual([50, 70]);
+  expect(canvas.board.node("wait")?.metadata.content).toBe("picture");
+});
+
+test("a result doesn't reach a past in which the node had not asked for it", () => {
+  const canvas = open([node("a", 0, { content: "old", status: "success" })]);
+  canvas.board.edit({ nodes: [node("a", 0, { content: "", status: "loading" })] });
+  vi.advanceTimersByTime(200);
+  canvas.happen("a", { content: "new", status: "success" });
+  canvas.history.undo();
+  expect(canvas.board.node("a")?.metadata.content).toBe("old");
+});
+
+test("nodes that a run adds stay when an earlier step is undone", () => {
+  const canvas = open([node("a")]);
+  canvas.move("a", 5);
+  canvas.board.settle((state) => ({
+    nodes: [...state.nodes, node("result")],
+    connections: [{ id: "c", fromNodeId: "a", toNodeId: "result" }],
+  }));
+  canvas.history.undo();
+  expect(canvas.x("a")).toBe(0);
+  expect(canvas.board.node("result")).toBeDefined();
+  expect(canvas.board.getState().connections).toHaveLength(1);
+});

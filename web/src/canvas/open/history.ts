@@ -1,0 +1,108 @@
+import { type Board, type CanvasContent, contentOf, sameContent } from "./board.ts";
+import { rebaseContent } from "./rebase-content.ts";
+
+export const COMMIT_DELAY = 180;
+export const HISTORY_LIMIT = 50;
+
+export interface HistoryOptions {
+  /** Brings nodes from the past up to the present: a run that ended meanwhile must not go on spinning. */
+  revive?: (content: CanvasContent) => CanvasContent;
+  delay?: (callback: () => void, ms: number) => () => void;
+}
+
+export interface CanvasHistory {
+  undo(): void;
+  redo(): void;
+  canUndo(): boolean;
+  canRedo(): boolean;
+  /** Everything that undo or redo could bring back: their media must stay. */
+  snapshots(): CanvasContent[];
+  dispose(): void;
+}
+
+const browserDelay = (callback: () => void, ms: number) => {
+  const id = setTimeout(callback, ms);
+  return () => clearTimeout(id);
+};
+
+/** Steps back through what the user did. What happened by itself is woven into every step and never undone. */
+export function createCanvasHistory(board: Board, options: HistoryOptions = {}): CanvasHistory {
+  const { revive = (content) => content, delay = browserDelay } = options;
+  let undone: CanvasContent[] = [];
+  let done: CanvasContent[] = [];
+  let committed = contentOf(board.getState());
+  let cancel: (() => void) | null = null;
+
+  const stop = () => {
+    cancel?.();
+    cancel = null;
+  };
+  const inGesture = () => {
+    const { draggingNode, resizingNode } = board.getState();
+    return draggingNode || resizingNode;
+  };
+  const commit = () => {
+    stop();
+    if (inGesture()) {
+      cancel = delay(commit, COMMIT_DELAY);
+      return;
+    }
+    const current = contentOf(board.getState());
+    if (sameContent(current, committed)) return;
+    done = [...done, committed].slice(-HISTORY_LIMIT);
+    undone = [];
+    committed = current;
+  };
+  const unlisten = board.onContent(({ before, after, origin }) => {
+    if (origin === "restore") return;
+    if (origin === "system") {
+      const rebase = (snapshot: CanvasContent) => rebaseContent(snapshot, before, after);
+      committed = sameContent(committed, before) ? after : rebase(committed);
+      done = done.map(rebase);
+      undone = undone.map(rebase);
+      return;
+    }
+    stop();
+    if (!sameContent(after, committed)) cancel = delay(commit, COMMIT_DELAY);
+  });
+
+  const restore = (snapshot: CanvasContent) => {
+    stop();
+    board.restore(revive(snapshot));
+    committed = contentOf(board.getState());
+    const { referenceTargetId } = board.getState();
+    board.set({
+      selectedNodeIds: new Set(),
+      selectedConnectionId: null,
+      contextMenu: null,
+      referenceTargetId: board.node(referenceTargetId) ? referenceTargetId : null,
+    });
+  };
+
+  return {
+    undo() {
+      // An edit of the last moments is a step too, or it would be lost without a way back.
+      if (inGesture()) return;
+      if (cancel) commit();
+      const snapshot = done.pop();
+      if (!snapshot) return;
+      undone.push(committed);
+      restore(snapshot);
+    },
+    redo() {
+      if (inGesture()) return;
+      if (cancel) commit();
+      const snapshot = undone.pop();
+      if (!snapshot) return;
+      done.push(committed);
+      restore(snapshot);
+    },
+    canUndo: () => done.length > 0 || cancel !== null,
+    canRedo: () => undone.length > 0,
+    snapshots: () => [...done, committed, ...undone],
+    dispose() {
+      stop();
+      unlisten();
+    },
+  };
+}

@@ -1,0 +1,80 @@
+import type { CanvasNode, Viewport } from "../../types/canvas.ts";
+import { type Board, type CanvasContent, createBoard } from "./board.ts";
+import type { FrameGestures } from "./contract.ts";
+import { createDerived, type Derived } from "./derived.ts";
+import { generationAbortsOf } from "./generation-aborts.ts";
+import { connectionDrag } from "./gestures/connection-drag.ts";
+import { followPointer } from "./gestures/follow-pointer.ts";
+import { createHeldKeys, type HeldKeys } from "./gestures/held-keys.ts";
+import { resizeGesture } from "./gestures/resize-node.ts";
+import { selectNode } from "./gestures/selection.ts";
+import { type CanvasHistory, createCanvasHistory, type HistoryOptions } from "./history.ts";
+import type { GenerationAborts } from "./host-contract.ts";
+import { type Camera, createCamera } from "./view/camera.ts";
+import { createFrameLayer, type FrameLayer } from "./view/frame-layer.ts";
+
+/** Everything that belongs to one open canvas. It is made when the canvas opens and goes with it. */
+export interface OpenCanvas {
+  readonly projectId: string;
+  readonly canvasId: string;
+  readonly board: Board;
+  readonly camera: Camera;
+  readonly history: CanvasHistory;
+  readonly derived: Derived;
+  readonly frames: FrameLayer;
+  readonly held: HeldKeys;
+  readonly gestures: FrameGestures;
+  readonly aborts: GenerationAborts;
+  /** The record that each frame has drawn last. */
+  readonly faces: Map<string, CanvasNode>;
+  dispose(): void;
+}
+
+export interface CanvasToOpen {
+  projectId: string;
+  canvasId: string;
+  content: CanvasContent;
+  viewport: Viewport;
+  history?: HistoryOptions;
+}
+
+export function openCanvas({ projectId, canvasId, content, viewport, history: options }: CanvasToOpen): OpenCanvas {
+  const board = createBoard(content);
+  const camera = createCamera(viewport);
+  const history = createCanvasHistory(board, options);
+  const frames = createFrameLayer(board, camera);
+  const canvas: OpenCanvas = {
+    projectId,
+    canvasId,
+    board,
+    camera,
+    history,
+    frames,
+    derived: createDerived(),
+    held: createHeldKeys(),
+    aborts: generationAbortsOf(canvasId),
+    faces: new Map(),
+    gestures: {
+      connect(event, nodeId, handleType) {
+        event.stopPropagation();
+        event.preventDefault();
+        selectNode(board, event, nodeId);
+        const client = { x: event.clientX, y: event.clientY };
+        followPointer(event.nativeEvent, connectionDrag(canvas, client, { nodeId, handleType }));
+      },
+      resize(event, nodeId, corner) {
+        event.stopPropagation();
+        event.preventDefault();
+        selectNode(board, event, nodeId);
+        const node = board.node(nodeId);
+        if (node) followPointer(event.nativeEvent, resizeGesture(canvas, node, corner));
+      },
+    },
+    dispose() {
+      history.dispose();
+      frames.dispose();
+      camera.dispose();
+    },
+  };
+  return canvas;
+}

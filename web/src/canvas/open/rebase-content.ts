@@ -1,0 +1,113 @@
+import type { CanvasNode, Connection, ImageItem, NodeMetadata, TextItem } from "../../types/canvas.ts";
+import { isActiveRemoteStatus } from "../../types/remote-task.ts";
+import { type CanvasContent, CONTENT_FIELDS } from "./board.ts";
+import { compareNodes } from "./node-changes.ts";
+
+type Item = ImageItem | TextItem;
+
+/**
+ * The runs that a node is part of: its own task and those of its pictures. A result belongs into an older record
+ * only where that record waits for the same runs, or the two are otherwise at rest alike.
+ */
+function runsOf({ metadata }: CanvasNode): string {
+  const tasks = [metadata.remoteTask, ...(metadata.images ?? []).map((item) => item.remoteTask)];
+  const ids = tasks.flatMap((task) => (task && isActiveRemoteStatus(task.status) ? [task.id] : []));
+  return `${metadata.status === "loading"}|${ids.join()}`;
+}
+
+/** Items that the change touched take their new form; what is only in the old record stays as it was. */
+function rebaseItems(own: readonly Item[], before: readonly Item[], after: readonly Item[]): Item[] {
+  const old = new Map(before.map((item) => [item.id, item]));
+  const next = new Map(after.map((item) => [item.id, item]));
+  const kept = own.flatMap((item) => {
+    const changed = next.get(item.id);
+    if (!changed) return old.has(item.id) ? [] : [item];
+    return [changed === old.get(item.id) ? item : changed];
+  });
+  const known = new Set(own.map((item) => item.id));
+  return [...kept, ...after.filter((item) => !old.has(item.id) && !known.has(item.id))];
+}
+
+function rebaseMetadata(own: NodeMetadata, before: NodeMetadata, after: NodeMetadata): NodeMetadata {
+  const result = { ...own };
+  for (const field of new Set([...Object.keys(before), ...Object.keys(after)])) {
+    if (before[field] === after[field]) continue;
+    const lists = [own[field], before[field], after[field]];
+    if ((field === "images" || field === "texts") && lists.every(Array.isArray) && own[field] !== before[field]) {
+      result[field] = rebaseItems(lists[0] as Item[], lists[1] as Item[], lists[2] as Item[]) as never;
+    } else if (field in after) result[field] = after[field];
+    else delete result[field];
+  }
+  return result;
+}
+
+function rebaseNode(own: CanvasNode, before: CanvasNode, after: CanvasNode): CanvasNode {
+  if (own === before) return after;
+  if (runsOf(own) !== runsOf(before)) return own;
+  return {
+    ...own,
+    title: after.title === before.title ? own.title : after.title,
+    // A result that fits its frame to the picture keeps the middle where it was.
+    position: {
+      x: own.position.x + after.position.x - before.position.x,
+      y: own.position.y + after.position.y - before.position.y,
+    },
+    width: after.width === before.width ? own.width : after.width,
+    height: after.height === before.height ? own.height : after.height,
+    metadata: rebaseMetadata(own.metadata, before.metadata, after.metadata),
+  };
+}
+
+export function rebaseNodes(
+  own: readonly CanvasNode[],
+  before: readonly CanvasNode[],
+  after: readonly CanvasNode[],
+): readonly CanvasNode[] {
+  if (own === before || before === after) return own === before ? after : own;
+  const { added, removed, changed } = compareNodes(before, after);
+  const gone = new Map(removed.map((node) => [node.id, node]));
+  const changes = new Map(changed.map((change) => [change.after.id, change]));
+  const known = new Set(own.map((node) => node.id));
+  const kept = own.flatMap((node) => {
+    // What was removed by itself stays where someone has worked on it since.
+    if (gone.get(node.id) === node) return [];
+    const change = changes.get(node.id);
+    return [change ? rebaseNode(node, change.before, change.after) : node];
+  });
+  const fresh = added.filter((node) => !known.has(node.id));
+  const same = fresh.length === 0 && kept.length === own.length && kept.every((node, i) => node === own[i]);
+  return same ? own : [...kept, ...fresh];
+}
+
+function rebaseConnections(
+  own: readonly Connection[],
+  before: readonly Connection[],
+  after: readonly Connection[],
+  nodes: readonly CanvasNode[],
+): readonly Connection[] {
+  if (before === after) return own;
+  const old = new Set(before.map((line) => line.id));
+  const next = new Set(after.map((line) => line.id));
+  const known = new Set(own.map((line) => line.id));
+  const present = new Set(nodes.map((node) => node.id));
+  const kept = own.filter((line) => next.has(line.id) || !old.has(line.id));
+  const fresh = after.filter(
+    (line) => !old.has(line.id) && !known.has(line.id) && present.has(line.fromNodeId) && present.has(line.toNodeId),
+  );
+  return fresh.length === 0 && kept.length === own.length ? own : [...kept, ...fresh];
+}
+
+/** Applies what changed from `before` to `after` to a third state of the same canvas. */
+export function rebaseContent(own: CanvasContent, before: CanvasContent, after: CanvasContent): CanvasContent {
+  const nodes = rebaseNodes(own.nodes, before.nodes, after.nodes);
+  const result: CanvasContent = {
+    ...own,
+    nodes,
+    connections: rebaseConnections(own.connections, before.connections, after.connections, nodes),
+  };
+  for (const field of CONTENT_FIELDS) {
+    if (field === "nodes" || field === "connections" || before[field] === after[field]) continue;
+    if (own[field] === before[field]) Object.assign(result, { [field]: after[field] });
+  }
+  return result;
+}

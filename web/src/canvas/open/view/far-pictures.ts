@@ -1,0 +1,87 @@
+import type { Board } from "../board.ts";
+import type { MediaRenewal } from "../renew-media.ts";
+import type { Camera } from "./camera.ts";
+import type { FrameLayer } from "./frame-layer.ts";
+import { finishedCopy, smallCopy } from "./image-copies.ts";
+
+/** More pictures at once would cost more to draw than a frame has time for: then they keep their plain colour. */
+const MOST_PICTURES = 300;
+/** The smallest copy that whole frames use: most of them are there already. */
+const EDGE = 256;
+const REST = 200;
+
+/** With no more pictures than this in view, those that nobody has read yet are read too, a few at a time. */
+const FEW_PICTURES = 100;
+const READS_AT_ONCE = 8;
+
+/**
+ * Gives the simple faces of pictures a small copy, whenever the camera rests. On a large board only media that this
+ * session has read or brought in take part: looking at it as a whole must not read all its files.
+ */
+export function showFarPictures(
+  board: Board,
+  camera: Camera,
+  frames: FrameLayer,
+  media: Pick<MediaRenewal, "isRead" | "ready">,
+): () => void {
+  let timer = 0;
+  let stopped = false;
+  /** Pictures that came while the canvas is open: their addresses work, though no whole frame has shown them yet. */
+  const fresh = new Set<string>();
+  /** The address of the picture that a face shows. */
+  const painted = new WeakMap<HTMLElement, string>();
+  const paint = (element: HTMLElement, url: string, copy: string) => {
+    painted.set(element, url);
+    element.style.background = `center / cover url("${copy}")`;
+  };
+  const look = () => {
+    const inView = [...frames.simple()].filter(([id]) => {
+      const node = board.node(id);
+      return node?.type === "image" && node.metadata.content;
+    });
+    const pictures = inView.filter(([id]) => media.isRead(id) || fresh.has(id));
+    if (inView.length <= FEW_PICTURES && pictures.length < inView.length) {
+      const unread = inView.flatMap(([id]) => (media.isRead(id) || fresh.has(id) ? [] : [id]));
+      media.ready(unread.slice(0, READS_AT_ONCE)).then(lookLater, () => undefined);
+    }
+    if (pictures.length > MOST_PICTURES) {
+      for (const [, element] of pictures) {
+        element.style.background = "";
+        painted.delete(element);
+      }
+      return;
+    }
+    for (const [id, element] of pictures) {
+      const { content: url = "", naturalWidth: width, naturalHeight: height } = board.node(id)?.metadata ?? {};
+      if (painted.get(element) === url || !width || !height) continue;
+      const known = finishedCopy(url, EDGE);
+      if (known) paint(element, url, known);
+      else
+        smallCopy(url, { width, height }, EDGE).then(
+          (copy) => paint(element, url, copy),
+          () => fresh.delete(id),
+        );
+    }
+  };
+  const lookLater = () => {
+    clearTimeout(timer);
+    if (!stopped) timer = Number(setTimeout(look, REST));
+  };
+  const stop = [
+    camera.subscribe(lookLater),
+    frames.subscribe(lookLater),
+    board.onContent(({ nodes }) => {
+      for (const { id } of nodes.added) fresh.add(id);
+      for (const { before, after } of nodes.changed) {
+        if (before.metadata.content !== after.metadata.content) fresh.add(after.id);
+      }
+      if (nodes.added.length > 0 || nodes.changed.length > 0) lookLater();
+    }),
+  ];
+  lookLater();
+  return () => {
+    stopped = true;
+    clearTimeout(timer);
+    for (const end of stop) end();
+  };
+}

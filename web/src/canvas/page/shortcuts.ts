@@ -1,0 +1,112 @@
+import { copySelection, pasteNodes } from "../open/gestures/clipboard.ts";
+import { deleteConnection } from "../open/gestures/connection-drag.ts";
+import { deleteNodes } from "../open/gestures/delete-nodes.ts";
+import { isEditableTarget } from "../open/gestures/editable.ts";
+import { pasteFromSystem } from "../open/gestures/paste.ts";
+import { finishReferenceSelection } from "../open/gestures/reference-selection.ts";
+import { clearSelection, selectAll } from "../open/gestures/selection.ts";
+import type { OpenCanvas } from "../open/open-canvas.ts";
+
+interface Shortcut {
+  key: string;
+  mod?: boolean;
+  shift?: boolean;
+  /** False leaves the key to the browser. */
+  run(canvas: OpenCanvas): boolean | undefined;
+}
+
+const done = (run: (canvas: OpenCanvas) => void) => (canvas: OpenCanvas) => {
+  run(canvas);
+  return true;
+};
+const deleteSelected = done((canvas) => {
+  const { selectedNodeIds, selectedConnectionId } = canvas.board.getState();
+  if (selectedNodeIds.size > 0) deleteNodes(canvas, selectedNodeIds);
+  else if (selectedConnectionId) deleteConnection(canvas.board, selectedConnectionId);
+});
+const hasTextSelection = () => !(getSelection()?.isCollapsed ?? true);
+
+const SHORTCUTS: readonly Shortcut[] = [
+  { key: "z", mod: true, shift: false, run: done(({ history }) => history.undo()) },
+  { key: "z", mod: true, shift: true, run: done(({ history }) => history.redo()) },
+  { key: "y", mod: true, run: done(({ history }) => history.redo()) },
+  { key: "a", mod: true, run: done(({ board }) => selectAll(board)) },
+  {
+    key: "c",
+    mod: true,
+    run(canvas) {
+      if (hasTextSelection()) return false;
+      copySelection(canvas);
+      return true;
+    },
+  },
+  // Without copied nodes the paste event follows and brings what other programs copied.
+  { key: "v", mod: true, run: pasteNodes },
+  { key: "delete", run: deleteSelected },
+  { key: "backspace", run: deleteSelected },
+  {
+    key: "escape",
+    run: done(({ board }) => {
+      clearSelection(board);
+      board.set({ editor: null });
+    }),
+  },
+];
+
+const findShortcut = ({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent) =>
+  SHORTCUTS.find(
+    (one) =>
+      one.key === key.toLowerCase() &&
+      (!one.mod || ((ctrlKey || metaKey) && !altKey)) &&
+      (one.shift === undefined || one.shift === shiftKey),
+  );
+
+/** Escape leads out of a node's panel, back to the canvas; the next one closes the panel. */
+function leavePanel({ key, target, isComposing }: KeyboardEvent): void {
+  if (key === "Escape" && !isComposing && target instanceof HTMLElement && target.closest(".node-panel")) target.blur();
+}
+
+/** On Linux, letting go of the middle button pastes whatever text is selected anywhere, this long after it at most. */
+const MIDDLE_PASTE = 150;
+
+/** The keys and pastes of the canvas, for as long as no text field or menu has the focus. */
+export function listenToKeys(canvas: OpenCanvas): () => void {
+  const listening = new AbortController();
+  const { signal } = listening;
+  addEventListener(
+    "keydown",
+    (event) => {
+      if (event.key !== "Escape" || !canvas.board.getState().referenceTargetId) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      finishReferenceSelection(canvas.board);
+    },
+    { signal, capture: true },
+  );
+  addEventListener(
+    "keydown",
+    (event) => {
+      if (event.defaultPrevented) return;
+      if (isEditableTarget(event.target)) leavePanel(event);
+      else if (findShortcut(event)?.run(canvas)) event.preventDefault();
+    },
+    { signal },
+  );
+  let middleReleased = Number.NEGATIVE_INFINITY;
+  addEventListener(
+    "pointerup",
+    ({ button, timeStamp }) => {
+      if (button === 1) middleReleased = timeStamp;
+    },
+    { signal, capture: true },
+  );
+  addEventListener(
+    "paste",
+    (event) => {
+      if (isEditableTarget(event.target) || event.timeStamp - middleReleased < MIDDLE_PASTE) return;
+      pasteFromSystem(canvas, event);
+    },
+    { signal },
+  );
+  return () => listening.abort();
+}

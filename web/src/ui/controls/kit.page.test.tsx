@@ -1,0 +1,176 @@
+import { useRef, useState } from "react";
+import { afterEach, expect, test, vi } from "vitest";
+import { userEvent } from "vitest/browser";
+import { render } from "vitest-browser-react";
+import "../../app/styles.css";
+import { AnchoredPopover } from "./anchored-popover.tsx";
+import { confirm, Questions } from "./confirm.tsx";
+import { Dialog, DialogContent, DialogTitle } from "./dialog.tsx";
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from "./dropdown-menu.tsx";
+import { dismissNotice, Notices, notify } from "./notify.tsx";
+import { NumericChoiceGrid } from "./numeric-choice-grid.tsx";
+import { OptionSelect } from "./select.tsx";
+
+const SIZES = [
+  { value: "1k", label: "1K" },
+  { value: "2k", label: "2K" },
+];
+
+function PopoverOverCanvas({ onCanvas }: { onCanvas: () => void }) {
+  const anchor = useRef<HTMLButtonElement>(null);
+  const [open, setOpen] = useState(false);
+  const [size, setSize] = useState("1k");
+  return (
+    <div onPointerDown={onCanvas} style={{ height: 600, paddingTop: 300 }}>
+      <button
+        type="button"
+        ref={anchor}
+        onPointerDown={(event) => event.stopPropagation()}
+        onClick={() => setOpen(!open)}
+      >
+        anchor
+      </button>
+      <p>canvas</p>
+      <AnchoredPopover open={open} onOpenChange={setOpen} anchorRef={anchor} ariaLabel="panel">
+        <button type="button">first</button>
+        <OptionSelect value={size} options={SIZES} onChange={setSize} label="size" />
+        <button type="button">last</button>
+      </AnchoredPopover>
+    </div>
+  );
+}
+
+test("a popover over the canvas keeps its presses, and closes by Escape, its anchor or a press outside", async () => {
+  const onCanvas = vi.fn();
+  const screen = await render(<PopoverOverCanvas onCanvas={onCanvas} />);
+  const panel = screen.getByRole("dialog", { name: "panel" });
+  const anchor = screen.getByText("anchor");
+
+  await anchor.click();
+  await screen.getByText("last").click();
+  await userEvent.keyboard("{Tab}");
+  await expect.element(screen.getByText("first")).toHaveFocus();
+  await userEvent.keyboard("{Shift>}{Tab}{/Shift}");
+  await expect.element(screen.getByText("last")).toHaveFocus();
+
+  await screen.getByRole("combobox", { name: "size" }).click();
+  await screen.getByRole("option", { name: "2K" }).click();
+  await expect.element(panel).toBeInTheDocument();
+  await expect.element(screen.getByRole("combobox", { name: "size" })).toHaveTextContent("2K");
+  expect(onCanvas).not.toHaveBeenCalled();
+
+  await userEvent.keyboard("{Escape}");
+  await expect.element(panel).not.toBeInTheDocument();
+  await expect.element(anchor).toHaveFocus();
+  await anchor.click();
+  await anchor.click();
+  await expect.element(panel).not.toBeInTheDocument();
+  await anchor.click();
+  await screen.getByText("canvas").click();
+  await expect.element(panel).not.toBeInTheDocument();
+  expect(onCanvas).toHaveBeenCalledOnce();
+});
+
+test("the custom number is kept in its bounds; nothing, letters and the same number change nothing", async () => {
+  const onChange = vi.fn();
+  const parse = (text: string) => {
+    const number = Math.floor(Number(text));
+    return Number.isFinite(number) ? Math.min(15, Math.max(1, number)) : null;
+  };
+  const screen = await render(
+    <NumericChoiceGrid
+      values={[1, 2, 3, 4]}
+      value={7}
+      format={String}
+      min={1}
+      max={15}
+      parse={parse}
+      onChange={onChange}
+    />,
+  );
+  const custom = screen.getByRole("button", { name: /7$/ });
+  await expect.element(custom).toHaveAttribute("aria-pressed", "true");
+  const type = async (keys: string) => {
+    await custom.click();
+    await expect.element(screen.getByRole("spinbutton")).toHaveFocus();
+    await userEvent.keyboard(keys);
+    await expect.element(custom).toBeInTheDocument();
+  };
+  await type("{Backspace}{Enter}");
+  await type("7{Enter}");
+  await type("9{Escape}");
+  expect(onChange).not.toHaveBeenCalled();
+  await type("40{Enter}");
+  expect(onChange.mock.calls).toEqual([[15]]);
+});
+
+function MenuWithDialog() {
+  const [open, setOpen] = useState(false);
+  return (
+    <>
+      <DropdownMenu modal={false}>
+        <DropdownMenuTrigger>more</DropdownMenuTrigger>
+        <DropdownMenuContent>
+          <DropdownMenuItem onSelect={() => setOpen(true)}>rename</DropdownMenuItem>
+        </DropdownMenuContent>
+      </DropdownMenu>
+      <Dialog open={open} onOpenChange={setOpen}>
+        <DialogContent aria-describedby={undefined}>
+          <DialogTitle>Rename</DialogTitle>
+          <input autoFocus />
+          <button type="button" onClick={() => void confirm({ title: "Sure?", confirmText: "Yes" })}>
+            ask
+          </button>
+        </DialogContent>
+      </Dialog>
+      <Questions />
+    </>
+  );
+}
+
+test("a closed dialog gives the focus back, to the menu's button when it came out of a menu", async () => {
+  const screen = await render(<MenuWithDialog />);
+  await screen.getByText("more").click();
+  await screen.getByText("rename").click();
+  await screen.getByText("ask").click();
+  await expect.element(screen.getByText("Sure?")).toBeVisible();
+  await userEvent.keyboard("{Escape}");
+  await expect.element(screen.getByText("ask")).toHaveFocus();
+  await userEvent.keyboard("{Escape}");
+  await expect.element(screen.getByText("more")).toHaveFocus();
+});
+
+test("questions wait for each other, and only the confirming button says yes", async () => {
+  const screen = await render(<Questions />);
+  const answers = [
+    confirm({ title: "Delete one?", confirmText: "Delete", danger: true }),
+    confirm({ title: "Delete two?", confirmText: "Delete" }),
+  ];
+  await expect.element(screen.getByRole("alertdialog", { name: "Delete one?" })).toBeInTheDocument();
+  await screen.getByRole("button", { name: "Delete" }).click();
+  await expect.element(screen.getByRole("alertdialog", { name: "Delete two?" })).toBeInTheDocument();
+  await userEvent.keyboard("{Escape}");
+  expect(await Promise.all(answers)).toEqual([true, false]);
+});
+
+afterEach(() => dismissNotice("task"));
+
+test("a notice can be pressed above a dialog without closing it, and its key replaces it", async () => {
+  const screen = await render(
+    <>
+      <Dialog open>
+        <DialogContent aria-describedby={undefined}>
+          <DialogTitle>settings</DialogTitle>
+        </DialogContent>
+      </Dialog>
+      <Notices />
+    </>,
+  );
+  notify("loading", "saving", { key: "task", duration: 0 });
+  await expect.element(screen.getByText("saving")).toBeVisible();
+  notify("info", "saved", { key: "task", duration: 0 });
+  await expect.element(screen.getByText("saving")).not.toBeInTheDocument();
+  await screen.getByRole("button", { name: /close toast/i }).click();
+  await expect.element(screen.getByText("saved")).not.toBeInTheDocument();
+  await expect.element(screen.getByRole("dialog", { name: "settings" })).toBeInTheDocument();
+});
