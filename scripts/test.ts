@@ -22,6 +22,7 @@ async function check(name: string, ...command: [string, ...string[]]): Promise<v
 if (filters.length === 0) {
   await check("types", "tsc", "-b");
   await check("lint", "biome", "check", ".");
+  await check("floors", "node", "scripts/floors.ts");
 }
 
 const vitest = await startVitest("test", filters, { run: true, watch: false });
