@@ -180,7 +180,7 @@ test("a text saved from the canvas is a file of the library", async () => {
   await page.keyboard.type("Once upon a time");
   await page.mouse.click(1300, 800);
   await page.locator("[data-node-type=text]").last().click();
-  await page.getByRole("button", { name: /存为素材|加入我的素材/ }).click();
+  await page.getByRole("button", { name: /加入素材|加入我的素材/ }).click();
   const texts = join(program.home, "lumavane-workspace/library/texts");
   const saved = async () => (await readdir(texts).catch(() => [])).find((name) => name.endsWith(".md"));
   await expect.poll(saved).toBeDefined();

@@ -25,7 +25,7 @@ export const fal: Texts<typeof zh> = {
     deprecated: "Disabled for new generations",
     "schema-incompatible": "Schema changed. New generations are disabled.",
     builtin: "Catalog unavailable. Showing 36 reviewed built-in endpoints, filtered by your search.",
-    description: "Search the fal catalog and tick the models to use.",
+    description: "Search the fal catalog and select the models to use.",
     details: "Model details",
     parameters: "Parameters and defaults",
     checking: "Checking model parameters…",

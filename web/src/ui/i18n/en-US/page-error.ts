@@ -3,8 +3,8 @@ import type { pageError as zh } from "../zh-CN/page-error.ts";
 
 export const pageError: Texts<typeof zh> = {
   title: "Something went wrong on this page",
-  description: "What was saved is safe. Reload to go on.",
+  description: "Everything already saved is safe. Reload to continue.",
   reload: "Reload",
   elsewhereTitle: "Lumavane is open in another tab",
-  elsewhereDescription: "Please go on there. When that tab is closed, this one opens by itself.",
+  elsewhereDescription: "Continue there. This tab opens by itself once you close that one.",
 };

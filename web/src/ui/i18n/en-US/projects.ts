@@ -18,10 +18,9 @@ export const projects: Texts<typeof zh> = {
   colorLabel: "Color",
   confirm: "Create",
   saving: {
-    failed:
-      "Your latest changes aren't saved yet. Trying again: check that the disk has room, and keep the window open",
-    unreadable: "Your projects can't be read right now. Trying again: until then, new changes aren't saved",
-    damaged: "Some project data is damaged and can't be read. The original was set aside and won't be overwritten",
+    failed: "Your latest changes aren't saved yet. Retrying… Check your disk space and keep this window open.",
+    unreadable: "Your projects can't be read right now. Retrying… Until that works, new changes aren't saved.",
+    damaged: "Some project data is damaged and can't be read. The original was set aside and won't be overwritten.",
   },
   detail: { subtitle: "Canvases in this project" },
 };

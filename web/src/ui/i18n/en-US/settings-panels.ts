@@ -36,7 +36,7 @@ export const settingsPanels: Texts<typeof zh> = {
     outputSize: "Output {{size}} · aligned to 16",
     modelDecidesSize: "Size is decided by the model from the prompt",
     axisUnavailable: "This model does not support {{axis}}",
-    axisSeparator: ",",
+    axisSeparator: ", ",
     twoAxesUnsupported: "This model combines resolution and quality tiers, which can't be selected yet",
     countLockedHint: "One image per slot · fixed",
   },

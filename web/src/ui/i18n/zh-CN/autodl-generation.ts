@@ -1,7 +1,7 @@
 export const autodlGeneration = {
   unsupportedWorkflow: "不支持的 AutoDL 工作流，请从列表中选择。",
   missingReference: "参考素材不可用或缺失：{{name}}",
-  tooManyReferences: "该工作流最多接受 {{count}} 个{{kind}}参考，请调整选择。",
+  tooManyReferences: "该工作流最多接受 {{count}} 个参考{{kind}}，请调整选择。",
   invalidMedia: "{{name}} 的格式不受支持，可用格式：{{types}}",
   mediaReadFailed: "无法读取参考素材，请选择本地文件或有效的媒体链接。",
   promptLength: "该工作流的提示词须为 {{min}}–{{max}} 个字符。",

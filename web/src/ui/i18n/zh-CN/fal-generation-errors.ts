@@ -1,9 +1,9 @@
 export const falGenerationErrors = {
   mask: "该 fal 模型不支持蒙版编辑，请选择支持的模型。",
-  target: "fal 队列生成无法写回插件节点。",
+  target: "插件节点不支持 fal 队列生成。",
   http: "fal 返回 HTTP {{status}}。请检查渠道配置与模型参数。",
-  transport: "fal 队列请求配置无效，请检查渠道地址。",
-  model: "该 fal 模型已不能用于新的生成，请刷新模型目录。",
+  transport: "fal 队列请求配置无效，请检查接口地址。",
+  model: "该 fal 模型目前无法用于生成，请刷新模型目录。",
   options: "已保存的 fal 参数版本或类型不受支持。请保留该节点，并检查它的模型设置。",
   network: "无法连接 fal，请检查网络后重试。",
   channel: "fal 渠道不可用，请在设置中检查。",

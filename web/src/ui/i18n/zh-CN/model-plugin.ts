@@ -1,5 +1,5 @@
 export const modelPlugin = {
-  pollTimeout: "插件轮询超时，请检查请求脚本或稍后重试。",
+  pollTimeout: "查询任务结果超时，请检查请求脚本或稍后重试。",
   executionFailed: "模型请求脚本执行失败：{{message}}",
   noImages: "模型请求脚本没有返回图片",
   variables: {

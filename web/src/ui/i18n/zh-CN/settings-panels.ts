@@ -41,7 +41,7 @@ export const settingsPanels = {
     managedRefresh: "刷新模型选项",
     managedUnsupported: "套餐不支持该视频模型，请选择其他模型。",
     managedDurationRange: "{{min}}–{{max}} 秒",
-    managedSpec: "视频规格",
+    managedSpec: "视频选项",
     managedUnavailable: "暂时无法获取视频选项，请刷新模型目录后重试。",
     managedChooseSpec: "请选择该模型支持的分辨率和宽高比。",
     managedDuration: "请选择支持的时长（{{min}}–{{max}} 秒）。",

@@ -1,13 +1,13 @@
 export const skills = {
   title: "Skills",
-  subtitle: "发现应用内置和已启用文件夹中的 Skill，需要时交给 Agent 使用",
+  subtitle: "浏览应用内置和已启用文件夹中的 Skill，需要时交给 Agent 使用",
   list: {
     createFromConversation: "从对话创建",
     import: "导入",
     refresh: "刷新",
     empty: "还没有可用的 Skill",
     emptyHint: "导入一个 Skill，或启用其他来源文件夹",
-    invalid: "{{count}} 条 Skill 诊断",
+    invalid: "{{count}} 个 Skill 问题",
     use: "使用",
     used: "已在使用",
     delete: "删除",
@@ -23,9 +23,9 @@ export const skills = {
     piProject: "项目 .pi",
     agentsProject: "项目 .agents",
     alwaysOn: "始终启用",
-    pathPending: "等待解析路径",
+    pathPending: "正在获取路径",
     skillCount: "{{count}} 个 Skill",
-    diagnostics: "{{count}} 条诊断",
+    diagnostics: "{{count}} 个问题",
     state: { enabled: "已启用", disabled: "已停用", ready: "就绪", missing: "未找到", error: "出错" },
   },
   filters: {
@@ -35,7 +35,7 @@ export const skills = {
     allSources: "全部来源",
     allStatuses: "全部状态",
   },
-  status: { available: "可用", manual: "仅手动", invalid: "无效" },
+  status: { available: "可用", manual: "仅手动调用", invalid: "无效" },
   gallery: {
     title: "Skill 库",
     count: "显示 {{count}} 个 Skill",
@@ -47,7 +47,7 @@ export const skills = {
   },
   detail: {
     title: "Skill 详情",
-    path: "解析路径",
+    path: "实际路径",
     command: "命令",
     instructions: "指令预览",
     files: "文件列表",
