@@ -58,7 +58,7 @@ const bench: BenchPage = {
   },
   grip() {
     canvas().board.set({ tool: "select" });
-    const { x, y } = canvas().camera.toClient({ x: shown("n0")[0] + 60, y: shown("n0")[1] + 60 });
+    const { x, y } = canvas().camera.toClient({ x: shown("n0")[0] + 60, y: shown("n0")[1] + 160 });
     return [x, y];
   },
   state() {
