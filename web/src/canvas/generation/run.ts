@@ -49,7 +49,7 @@ export const errorText = (host: CanvasHost, error: unknown): string =>
 
 /** Where a result of the run is kept. */
 export const assetTargetOf = (host: CanvasHost, nodeId: string): CanvasAssetTarget => ({
-  projectId: host.projectId,
+  projectId: host.projectId(),
   projectTitle: host.projectTitle(),
   workspacePath: host.workspacePath(),
   canvasId: host.canvasId,

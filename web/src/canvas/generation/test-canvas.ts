@@ -68,10 +68,13 @@ export class TestCanvas {
   readonly aborts = createGenerationAborts();
 
   readonly host: CanvasHost = {
-    projectId: "project",
     canvasId: "canvas",
+    projectId: () => "project",
     projectTitle: () => "",
     workspacePath: () => undefined,
+    isOpen: () => true,
+    snapshot: () => undefined,
+    edit: () => {},
     getNodes: () => this.nodes,
     getConnections: () => this.connections,
     setNodes: (update) => {

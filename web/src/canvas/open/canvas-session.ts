@@ -1,7 +1,7 @@
 import { registerStorageReferences } from "../../project/media/storage-references.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { type CanvasContent, contentOf } from "./board.ts";
-import { createCanvasHost } from "./canvas-host.ts";
+import { canvasHost, lendCanvas } from "./canvas-host.ts";
 import { withOwnMedia } from "./gestures/copy-media.ts";
 import type { CanvasHost } from "./host-contract.ts";
 import { keepCanvas } from "./keep-canvas.ts";
@@ -44,10 +44,10 @@ export function openSession(projectId: string, canvasId: string): CanvasSession 
   const release = registerStorageReferences(`open-canvas:${canvasId}`, canvas.history.snapshots);
   const hidePictures = showFarPictures(canvas.board, canvas.camera, canvas.frames, media);
   const unwatch = watchWorkspace(projectId, useProjectStore);
-  let isOpen = true;
+  const takeBack = lendCanvas(canvasId, { ...canvas, write: keeping.write });
   const session: CanvasSession = {
     canvas,
-    host: createCanvasHost(canvas, keeping, () => isOpen),
+    host: canvasHost(canvasId),
     media,
     close() {
       if (current === session) current = null;
@@ -57,7 +57,7 @@ export function openSession(projectId: string, canvasId: string): CanvasSession 
       hidePictures();
       keeping.stop();
       canvas.dispose();
-      isOpen = false;
+      takeBack();
     },
   };
   current = session;

@@ -11,6 +11,8 @@ export interface HistoryOptions {
 }
 
 export interface CanvasHistory {
+  /** Makes what `change` does a step of its own, whatever is typed or dragged in the same moment. */
+  step(change: () => void): void;
   undo(): void;
   redo(): void;
   canUndo(): boolean;
@@ -41,17 +43,16 @@ export function createCanvasHistory(board: Board, options: HistoryOptions = {}):
     const { draggingNode, resizingNode } = board.getState();
     return draggingNode || resizingNode;
   };
-  const commit = () => {
-    stop();
-    if (inGesture()) {
-      cancel = delay(commit, COMMIT_DELAY);
-      return;
-    }
-    const current = contentOf(board.getState());
-    if (sameContent(current, committed)) return;
+  const keep = (next: CanvasContent) => {
+    if (sameContent(next, committed)) return;
     done = [...done, committed].slice(-HISTORY_LIMIT);
     undone = [];
-    committed = current;
+    committed = next;
+  };
+  const commit = () => {
+    stop();
+    if (inGesture()) cancel = delay(commit, COMMIT_DELAY);
+    else keep(contentOf(board.getState()));
   };
   const unlisten = board.onContent(({ before, after, origin }) => {
     if (origin === "restore") return;
@@ -80,6 +81,14 @@ export function createCanvasHistory(board: Board, options: HistoryOptions = {}):
   };
 
   return {
+    step(change) {
+      if (!inGesture()) commit();
+      const before = contentOf(board.getState());
+      change();
+      // What goes on under the user's hand ends later, and is undone before this.
+      if (inGesture()) keep(rebaseContent(committed, before, contentOf(board.getState())));
+      else commit();
+    },
     undo() {
       // An edit of the last moments is a step too, or it would be lost without a way back.
       if (inGesture()) return;

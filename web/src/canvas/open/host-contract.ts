@@ -1,5 +1,5 @@
 import type { AiConfig } from "../../types/ai-config.ts";
-import type { CanvasNode, Connection } from "../../types/canvas.ts";
+import type { CanvasNode, CanvasSnapshot, Connection } from "../../types/canvas.ts";
 import type { MessageKey, MessageParams } from "../../ui/i18n/runtime.ts";
 
 export interface GenerationAbortEntry {
@@ -33,17 +33,28 @@ export interface NoticeOptions {
 }
 export type Notify = (kind: NoticeKind, text: string, options?: NoticeOptions) => void;
 
+/** What an edit can change of a canvas. */
+export type CanvasEdit = Partial<Pick<CanvasSnapshot, "nodes" | "connections" | "selectedNodeIds" | "viewport">>;
+
 /**
- * Everything that a generation needs of the canvas it works on. The page and the tests drive the flows through
- * it, and the flows always read the newest lists.
+ * Everything that a flow needs of the canvas it works on, open or not; it always reads the newest lists. A plain
+ * object: a flow that must leave something alone gets a copy, `{ ...host, select: () => {} }`.
  */
 export interface CanvasHost {
-  readonly projectId: string;
   readonly canvasId: string;
+  /** The project that the canvas is in now. */
+  projectId(): string;
   projectTitle(): string;
   workspacePath(): string | undefined;
+  /** Whether the user sees the canvas. */
+  isOpen(): boolean;
+  /** The canvas as it is now; nothing when it was deleted. Its lists are never changed in place. */
+  snapshot(): CanvasSnapshot | undefined;
+  /** One step of undo. On a closed canvas, which has no selection, it changes what is stored. */
+  edit(change: (now: CanvasSnapshot) => CanvasEdit): void;
   getNodes(): readonly CanvasNode[];
   getConnections(): readonly Connection[];
+  /** What happens by itself, like a result that arrives: no step of undo, and no undo takes it away. */
   setNodes(update: (nodes: readonly CanvasNode[]) => readonly CanvasNode[]): void;
   setConnections(update: (connections: readonly Connection[]) => readonly Connection[]): void;
   getSelection(): readonly string[];

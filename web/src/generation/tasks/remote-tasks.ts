@@ -54,7 +54,7 @@ export async function startRemoteGeneration(request: RemoteGenerationRequest): P
 /** Whether the node's old task goes on, so that nothing has to be generated anew. */
 export const retryNodeRemoteTask = (
   node: CanvasNode,
-  { canvasId }: { projectId: string; canvasId: string },
+  { canvasId }: { canvasId: string },
   itemId?: string,
 ): Promise<boolean> => retryNodeTask({ desk, runner }, node, canvasId, itemId);
 

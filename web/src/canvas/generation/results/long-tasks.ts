@@ -45,7 +45,7 @@ export async function runLongTasks(
         videoReferences: context.referenceVideos,
         preparedGeneration: prepared,
         target: {
-          projectId: host.projectId,
+          projectId: host.projectId(),
           canvasId: host.canvasId,
           nodeId,
           ...(itemId && { itemId }),
