@@ -236,12 +236,12 @@ export function createFakeShell(options: FakeShellOptions = {}): FakeShell {
     pickFolder: async () => shell.folder,
     openExternal: async (url) => void shell.external.push(url),
     secrets: {
-      available: () => keyStore,
-      encrypt(text) {
+      available: async () => keyStore,
+      async encrypt(text) {
         if (!keyStore) throw new Error("No key store");
         return new TextEncoder().encode(text).map((byte) => byte ^ 0x5a);
       },
-      decrypt: (data) => new TextDecoder().decode(data.map((byte) => byte ^ 0x5a)),
+      decrypt: async (data) => new TextDecoder().decode(data.map((byte) => byte ^ 0x5a)),
     },
     fetch: options.fetch ?? fetch,
 

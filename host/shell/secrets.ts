@@ -1,55 +1,65 @@
-import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
-import { Entry } from "@napi-rs/keyring";
+import { execFile } from "node:child_process";
+import { createCipheriv, createDecipheriv } from "node:crypto";
+import { extname } from "node:path";
+import { fileURLToPath } from "node:url";
 import type { SecretBox } from "./types.ts";
 
-/** Where the one key lies: the system's own key store. */
-export interface KeyStore {
-  /** Both throw when there is no store, or the user keeps it locked. */
-  read(): string | null;
-  write(key: string): void;
+/** Beside this module, from its source and in the build alike. */
+const KEY_STORE = fileURLToPath(new URL(`key-store${extname(import.meta.url)}`, import.meta.url));
+/** As long as someone may take to find and type the password of the key store. */
+const PATIENCE_MS = 120_000;
+
+/** Asks the system's key store for the program's one key. Fails when there is no store, or the user keeps it locked. */
+export function askKeyStore(patience = PATIENCE_MS): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const options = { timeout: patience, killSignal: "SIGKILL" } as const;
+    const child = execFile(process.execPath, [KEY_STORE], options, (error, key) => {
+      process.off("exit", end);
+      if (error) reject(new Error("The system's key store gives no key"));
+      else resolve(key);
+    });
+    const end = () => void child.kill("SIGKILL");
+    process.once("exit", end);
+  });
 }
 
-const systemKeyStore = (): KeyStore => {
-  // The kernel's key ring, the other choice on Linux, forgets everything with the next start of the machine.
-  const entry = new Entry("lumavane", "data-key", { linux: { store: "secret-service" } });
-  return { read: () => entry.getPassword(), write: (key) => entry.setPassword(key) };
-};
-
+const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 
 /** Texts encrypted with a random key that the system's key store keeps. Without one nothing can be encrypted. */
-export function createSecretBox(open: () => KeyStore = systemKeyStore): SecretBox {
-  let key: Buffer | null = null;
+export function createSecretBox(askForKey: () => Promise<string> = askKeyStore): SecretBox {
+  let loading: Promise<Buffer> | null = null;
 
-  function loadKey(): Buffer {
-    if (key) return key;
-    const store = open();
-    const stored = store.read();
-    const loaded = stored ? Buffer.from(stored, "base64") : randomBytes(32);
-    if (!stored) {
-      store.write(loaded.toString("base64"));
-      if (store.read() !== loaded.toString("base64")) throw new Error("The key store keeps nothing");
-    }
-    key = loaded;
+  async function readKey(): Promise<Buffer> {
+    const key = Buffer.from(await askForKey(), "base64");
+    if (key.length !== KEY_BYTES) throw new Error("The system's key store gives another kind of key");
     return key;
   }
 
+  /** Asked once for all who need it; after a failure the next one asks again. */
+  function loadKey(): Promise<Buffer> {
+    loading ??= readKey().catch((error) => {
+      loading = null;
+      throw error;
+    });
+    return loading;
+  }
+
   return {
-    available() {
-      try {
-        return loadKey().length === 32;
-      } catch {
-        return false;
-      }
-    },
-    encrypt(text) {
-      const nonce = randomBytes(NONCE_BYTES);
-      const cipher = createCipheriv("aes-256-gcm", loadKey(), nonce);
+    available: () =>
+      loadKey().then(
+        () => true,
+        () => false,
+      ),
+    async encrypt(text) {
+      const key = await loadKey();
+      const nonce = crypto.getRandomValues(new Uint8Array(NONCE_BYTES));
+      const cipher = createCipheriv("aes-256-gcm", key, nonce);
       return new Uint8Array(Buffer.concat([nonce, cipher.update(text, "utf8"), cipher.final(), cipher.getAuthTag()]));
     },
-    decrypt(data) {
-      const decipher = createDecipheriv("aes-256-gcm", loadKey(), data.subarray(0, NONCE_BYTES), {
+    async decrypt(data) {
+      const decipher = createDecipheriv("aes-256-gcm", await loadKey(), data.subarray(0, NONCE_BYTES), {
         authTagLength: TAG_BYTES,
       });
       decipher.setAuthTag(data.subarray(-TAG_BYTES));

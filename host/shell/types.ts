@@ -39,11 +39,11 @@ export interface Shell {
   fetch: typeof fetch;
 }
 
+/** The first call may wait for the user, who is asked to unlock the system's key store. */
 export interface SecretBox {
-  available(): boolean;
-  backend?(): string;
-  encrypt(text: string): Uint8Array;
-  decrypt(data: Uint8Array): string;
+  available(): Promise<boolean>;
+  encrypt(text: string): Promise<Uint8Array>;
+  decrypt(data: Uint8Array): Promise<string>;
 }
 
 export interface WindowOptions {
