@@ -1,6 +1,14 @@
 import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
 import { messageOf } from "../../generation/tasks/errors.ts";
 import { buildGenerationMetadata } from "../../project/model/node-metadata.ts";
+import {
+  failPicture,
+  replacePicture,
+  replaceText,
+  settleNode,
+  showFilm,
+  showSound,
+} from "../../project/model/node-results.ts";
 import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
 import type { ReferenceImage } from "../../types/media.ts";
 import { resolveNodeGenerationConfig } from "../node-settings/node-config.ts";
@@ -8,7 +16,6 @@ import type { CanvasHost } from "../open/host-contract.ts";
 import { planExecution } from "./generate-node.ts";
 import { makeFilm, makePicture, makeSound } from "./make-media.ts";
 import { composeNodeRequest } from "./node-request.ts";
-import { failPicture, replacePicture, settleNode, showFilm, showSound } from "./node-results.ts";
 import { type Payload, preparePayload } from "./payload.ts";
 import type { GenerationRequestContext } from "./reference-input.ts";
 import { filmRecord } from "./results/films.ts";
@@ -152,19 +159,15 @@ async function makeAgain(retry: Retry, payload: Payload): Promise<(node: CanvasN
       return (now) => showSound(now, stored);
     }
     case "text": {
-      const write = (now: CanvasNode, content: string): CanvasNode => ({
-        ...now,
-        metadata: { ...now.metadata, content, texts: undefined, primaryTextId: undefined },
-      });
       // A text that stands there already stays until there is a new one.
-      const show = (text: string) => updateNode(host, node.id, (now) => write(now, text));
+      const show = (text: string) => updateNode(host, node.id, (now) => replaceText(now, text));
       const hasText = Boolean(node.metadata.content);
       const content = await writeText(retry, payload, hasText ? () => {} : show).catch((error: unknown) => {
         // Half a text would pass for a whole one.
         if (!hasText && !retry.controller.signal.aborted) show("");
         throw error;
       });
-      return (now) => settleNode(write(now, content));
+      return (now) => settleNode(replaceText(now, content));
     }
   }
 }

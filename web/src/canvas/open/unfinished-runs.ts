@@ -1,21 +1,10 @@
-import type { CanvasNode, ImageItem, NodeMetadata, TextItem } from "../../types/canvas.ts";
+import { closeItems } from "../../project/model/node-results.ts";
+import type { CanvasNode } from "../../types/canvas.ts";
 import { isActiveRemoteStatus, type NodeRemoteTaskSummary } from "../../types/remote-task.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 
 const tasksOf = ({ metadata }: CanvasNode): NodeRemoteTaskSummary[] =>
   [metadata.remoteTask, ...(metadata.images ?? []).map((item) => item.remoteTask)].filter((task) => task !== undefined);
-
-const failLoading = <T extends ImageItem | TextItem>(items: T[], errorDetails: string): T[] =>
-  items.map((item) => (item.status === "loading" ? { ...item, status: "error", errorDetails } : item));
-
-/** Marks the pictures and texts that nobody works on any more as failed. */
-export function closeItems(metadata: NodeMetadata, errorDetails: string): NodeMetadata {
-  return {
-    ...metadata,
-    ...(metadata.images && { images: failLoading(metadata.images, errorDetails) }),
-    ...(metadata.texts && { texts: failLoading(metadata.texts, errorDetails) }),
-  };
-}
 
 /** The nodes that wait for a task which goes on without this page: its own, and the one it was started from. */
 function nodesWithTasks(nodes: readonly CanvasNode[]): ReadonlySet<string> {

@@ -32,7 +32,7 @@ export const shownTask = (services: Canvases, task: TaskState): ReturnType<typeo
   getEmbeddedTask(nodesOf(services, task), task);
 
 /** A task belongs to its canvas; the project that holds it now is looked up whenever it is needed. */
-function findPlace(services: Canvases, task: RemoteMediaTask): TaskPlace | undefined {
+function whereToStore(services: Canvases, task: RemoteMediaTask): TaskPlace | undefined {
   const { canvasId, nodeId } = task.target;
   const found = services.projects.getState().findCanvas(canvasId);
   if (!found || !isTaskTargetPresent(found.canvas.nodes, task)) return undefined;
@@ -128,7 +128,7 @@ export async function deliverResult(
 ): Promise<CommitAnswer> {
   // An earlier attempt may have arrived although it was said to have failed.
   if (shownTask(services, task)?.status === "succeeded") return "unchanged";
-  const place = () => findPlace(services, task);
+  const place = () => whereToStore(services, task);
   const output = place() && (await services.storeResult(task, result, place, context));
   return output ? commitOutput(services, task, output, context) : "missing_target";
 }

@@ -1,5 +1,4 @@
-import { buildAudioMetadata, buildImageMetadata, buildVideoMetadata } from "../../project/model/node-metadata.ts";
-import { fitSizeInBox, resizeAboutCentre } from "../../project/model/node-size.ts";
+import { deliverFilm, deliverPicture, patched, showSound, withMetadata } from "../../project/model/node-results.ts";
 import type { CanvasNode, ImageItem, NodeMetadata } from "../../types/canvas.ts";
 import type { AssetRef, StoredMedia } from "../../types/media.ts";
 import { isActiveRemoteStatus, type NodeRemoteTaskSummary, type RemoteMediaTask } from "../../types/remote-task.ts";
@@ -48,22 +47,6 @@ export function getEmbeddedTask(
   const shown = place?.remoteTask;
   return shown?.id === task.id ? { ...shown, errorDetails: place?.errorDetails } : undefined;
 }
-
-const equal = (a: unknown, b: unknown): boolean => a === b || JSON.stringify(a) === JSON.stringify(b);
-
-/** The same record when nothing would change; a field without a value is taken away. */
-function patched<T extends object>(before: T, patch: Partial<T>): T {
-  const fields = Object.keys(patch) as (keyof T)[];
-  if (fields.every((field) => equal(before[field], patch[field]))) return before;
-  const after = { ...before, ...patch };
-  for (const field of fields) if (after[field] === undefined) delete after[field];
-  return after;
-}
-
-const withMetadata = (node: CanvasNode, patch: NodeMetadata): CanvasNode => {
-  const metadata = patched(node.metadata, patch);
-  return metadata === node.metadata ? node : { ...node, metadata };
-};
 
 const replace = (nodes: Nodes, before: CanvasNode, after: CanvasNode): CanvasNode[] =>
   (before === after ? nodes : nodes.map((node) => (node === before ? after : node))) as CanvasNode[];
@@ -142,44 +125,14 @@ export function isTaskOutputShown(nodes: Nodes, task: TaskState, output: StoredM
   return places.some((place) => holds(place, output));
 }
 
-function withImage(node: CanvasNode, task: TaskState, output: StoredMedia): CanvasNode {
-  const { images = [], primaryImageId } = node.metadata;
-  const id = task.target.itemId ?? primaryImageId ?? node.id;
-  const { content, storageKey, assetRef } = buildImageMetadata(output);
-  const old = images.find((item) => item.id === id);
-  const item: ImageItem = {
-    id,
-    status: "success",
-    content: content ?? "",
-    ...(storageKey && { storageKey }),
-    ...(assetRef && { assetRef }),
-    naturalWidth: output.width ?? 0,
-    naturalHeight: output.height ?? 0,
-    bytes: output.bytes,
-    mimeType: output.mimeType,
-    ...(old?.remoteTask && { remoteTask: old.remoteTask }),
-  };
-  const items = old ? images.map((one) => (one === old ? item : one)) : [...images, item];
-  // The node itself shows its primary picture.
-  const isPrimary = !primaryImageId || primaryImageId === id;
-  const own = isPrimary && { ...NO_PLACE, ...buildImageMetadata(output), primaryImageId: id };
-  const shown = withMetadata(node, { images: items, ...own });
-  // An empty node takes the shape of its first picture.
-  if (node.metadata.content || node.metadata.freeResize || !output.width || !output.height) return shown;
-  return resizeAboutCentre(shown, fitSizeInBox(output.width, output.height, node.width, node.height));
-}
-
-/** A new medium has its own address: nothing of the former one's may stay beside it. */
-const NO_PLACE: NodeMetadata = { storageKey: undefined, assetRef: undefined };
-
 function withOutput(node: CanvasNode, task: TaskState, output: StoredMedia): CanvasNode {
   switch (task.capability) {
     case "image":
-      return withImage(node, task, output);
+      return deliverPicture(node, task.target.itemId, output);
     case "video":
-      return withMetadata(node, { ...NO_PLACE, ...buildVideoMetadata(output), errorDetails: undefined });
+      return deliverFilm(node, output);
     case "audio":
-      return withMetadata(node, { ...NO_PLACE, ...buildAudioMetadata(output), errorDetails: undefined });
+      return showSound(node, output);
   }
 }
 

@@ -1,9 +1,9 @@
+import { showFilm } from "../../../project/model/node-results.ts";
 import { sizeFromAspectSpec } from "../../../project/model/node-size.ts";
 import { NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
 import type { NodeMetadata } from "../../../types/canvas.ts";
 import { createLineageConnections } from "../lineage.ts";
 import { makeFilm } from "../make-media.ts";
-import { showFilm } from "../node-results.ts";
 import type { Payload } from "../payload.ts";
 import { type Run, updateNode } from "../run.ts";
 import { storedReferenceList } from "../stored-references.ts";

@@ -1,9 +1,9 @@
 import { randomId } from "../../../lib/ids.ts";
 import { buildGenerationMetadata } from "../../../project/model/node-metadata.ts";
+import { failNode, failPicture, showPicture, waitingPicture } from "../../../project/model/node-results.ts";
 import { NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
 import { clampGenerationCount } from "../../node-settings/node-config.ts";
 import { makePicture } from "../make-media.ts";
-import { failNode, failPicture, showPicture, waitingPicture } from "../node-results.ts";
 import type { Payload } from "../payload.ts";
 import { errorText, type Run, updateNode } from "../run.ts";
 import { runLongTasks } from "./long-tasks.ts";

@@ -1,5 +1,5 @@
+import { failPicture, settleNode } from "../../../project/model/node-results.ts";
 import type { RemoteMediaTask } from "../../../types/remote-task.ts";
-import { failPicture, settleNode } from "../node-results.ts";
 import type { Payload } from "../payload.ts";
 import { errorText, type Run, updateNode } from "../run.ts";
 import { settleSource } from "./settle.ts";

@@ -1,5 +1,5 @@
+import { failNode } from "../../../project/model/node-results.ts";
 import { closeStoppedNode } from "../../open/unfinished-runs.ts";
-import { failNode } from "../node-results.ts";
 import { type Run, updateNode } from "../run.ts";
 
 /** A newer run may have taken the node over: what it shows then is that run's. */

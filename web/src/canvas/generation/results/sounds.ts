@@ -1,8 +1,8 @@
 import { buildAudioSettingsMetadata } from "../../../project/model/node-metadata.ts";
+import { showSound } from "../../../project/model/node-results.ts";
 import { NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
 import type { NodeMetadata } from "../../../types/canvas.ts";
 import { makeSound } from "../make-media.ts";
-import { showSound } from "../node-results.ts";
 import type { Payload } from "../payload.ts";
 import { type Run, updateNode } from "../run.ts";
 import { runLongTasks } from "./long-tasks.ts";

@@ -1,4 +1,5 @@
 import { randomId } from "../../../lib/ids.ts";
+import { closeTexts, showText, waitingText } from "../../../project/model/node-results.ts";
 import { NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
 import type { CanvasNode, TextItem } from "../../../types/canvas.ts";
 import { clampGenerationCount } from "../../node-settings/node-config.ts";
@@ -11,33 +12,6 @@ import { settleSource } from "./settle.ts";
 export function textToRevise(source: CanvasNode | undefined): string {
   const content = source?.type === "text" ? (source.metadata.content ?? "") : "";
   return content.trim() && content;
-}
-
-const waitingText = (id: string): TextItem => ({ id, status: "loading", content: "" });
-
-/** Changes one of the texts; the node itself shows its primary one. */
-function showText(node: CanvasNode, item: TextItem): CanvasNode {
-  const { texts = [], primaryTextId, content } = node.metadata;
-  const shown = primaryTextId === item.id ? item.content : content;
-  const all = texts.map((one) => (one.id === item.id ? item : one));
-  return { ...node, metadata: { ...node.metadata, texts: all, content: shown } };
-}
-
-/** Keeps what has succeeded. */
-function closeTexts(node: CanvasNode, error: string): CanvasNode {
-  const texts = (node.metadata.texts ?? []).filter(({ status }) => status === "success");
-  const primary = texts.find(({ id }) => id === node.metadata.primaryTextId) ?? texts[0];
-  return {
-    ...node,
-    metadata: {
-      ...node.metadata,
-      texts,
-      primaryTextId: primary?.id,
-      content: primary?.content ?? "",
-      status: primary ? "success" : "error",
-      errorDetails: primary ? undefined : error,
-    },
-  };
 }
 
 /** Writes all texts side by side. */
