@@ -104,6 +104,23 @@ test("a stopped request says so, and an unreachable service fails with its cause
   await expect(failed).rejects.toMatchObject({ message: "Request failed", code: "ERR_NETWORK" });
 });
 
+test.each([
+  ["the newer interface", {}],
+  ["chat completions", { provider: "moonshot" }],
+  ["Gemini", { apiFormat: "gemini" }],
+] as const)("a question through %s is never sent again by the browser", async (name, channel) => {
+  const user = standInUser(`text-cut-${name}`, channel);
+  // The second question goes out on the connection of the first.
+  const [opening, text] = [{ headers: { connection: "keep-alive" } }, { content: { parts: [{ text: "one" }] } }];
+  const message = { content: "one" };
+  await user.answerNext({ ...opening, body: { output_text: "one", choices: [{ message }], candidates: [text] } });
+  await user.answerNext({ lost: "late" });
+  expect(await requestImageQuestion(user.config(TEXT), HI, () => {})).toBe("one");
+  const cut = requestImageQuestion(user.config(TEXT), HI, () => {});
+  await expect(cut).rejects.toMatchObject({ message: "Request failed", code: "ERR_NETWORK" });
+  expect(await user.requests()).toHaveLength(2);
+});
+
 test("nothing is asked with the user's own key when he chose the product's models", async () => {
   const user = standInUser("text-8");
   const config = user.config(TEXT);

@@ -1,8 +1,9 @@
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { RouteProvider } from "../config/route-rules.ts";
 import { RequestError } from "../shared/errors.ts";
-import { bearer, JSON_TYPE, openStream } from "../shared/http.ts";
+import { bearer, JSON_TYPE } from "../shared/http.ts";
 import { list, parseJson, record } from "../shared/json.ts";
+import { openStream } from "../shared/open-stream.ts";
 import { readAnswer } from "./answer.ts";
 import { type ChatMessage, isSpoken, type OnDelta } from "./messages.ts";
 import { compatibleUrl } from "./service-urls.ts";
@@ -46,7 +47,6 @@ export async function streamChatCompletions(
 ): Promise<string> {
   const seen = provider === "openrouter" && !supportsImageInput ? messages.map(withoutImages) : messages;
   const response = await openStream(compatibleUrl(provider, config.baseUrl, "/chat/completions"), {
-    method: "POST",
     headers: { ...bearer(config.apiKey), ...JSON_TYPE, Accept: "text/event-stream" },
     body: JSON.stringify({ model: config.model, messages: seen, stream: true, response_format: responseFormat }),
     signal,

@@ -1,8 +1,8 @@
 import { randomId } from "../../lib/ids.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import { assertGeminiPayload, failedAnswer } from "../shared/errors.ts";
-import { openStream } from "../shared/http.ts";
 import { list, parseJson, record, textOf } from "../shared/json.ts";
+import { openStream } from "../shared/open-stream.ts";
 import { readAnswer } from "./answer.ts";
 import {
   type ChatMessage,
@@ -98,7 +98,6 @@ export async function streamGeminiContent(
 ): Promise<TextResult> {
   const url = geminiContentUrl(config.baseUrl, config.model, "streamGenerateContent");
   const response = await openStream(`${url}?alt=sse`, {
-    method: "POST",
     headers: geminiHeaders(config.apiKey),
     body: JSON.stringify(body),
     signal,

@@ -1,8 +1,9 @@
 import type { AiConfig } from "../../types/ai-config.ts";
 import { buildV1Url } from "../config/model-config.ts";
 import { assertResponsesPayload, failedAnswer, providerErrorMessage, RequestError } from "../shared/errors.ts";
-import { bearer, JSON_TYPE, openStream } from "../shared/http.ts";
+import { bearer, JSON_TYPE } from "../shared/http.ts";
 import { list, record } from "../shared/json.ts";
+import { openStream } from "../shared/open-stream.ts";
 import { isPlainAnswer, readAnswer } from "./answer.ts";
 import type { ChatMessage, OnDelta, TextResult, ToolCall } from "./messages.ts";
 
@@ -52,7 +53,6 @@ export async function streamResponses(
   { signal }: { signal?: AbortSignal } = {},
 ): Promise<TextResult> {
   const response = await openStream(buildV1Url(config.baseUrl, "/responses"), {
-    method: "POST",
     headers: { ...bearer(config.apiKey), ...JSON_TYPE, Accept: "text/event-stream" },
     body: JSON.stringify({ ...body, stream: true }),
     signal,

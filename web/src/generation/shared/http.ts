@@ -30,17 +30,5 @@ export async function sendRequest<T = unknown>(request: AxiosRequestConfig): Pro
   }
 }
 
-/** Starts a request whose answer is read while it arrives. Fails as the other requests do when nothing answers. */
-export async function openStream(url: string, init: RequestInit): Promise<Response> {
-  try {
-    return await fetch(url, init);
-  } catch (error) {
-    if (!(error instanceof TypeError)) throw error;
-    const failure = new AxiosError(error.message, AxiosError.ERR_NETWORK);
-    failure.cause = error;
-    throw failure;
-  }
-}
-
 export const bearer = (apiKey: string): { Authorization: string } => ({ Authorization: `Bearer ${apiKey}` });
 export const JSON_TYPE = { "Content-Type": "application/json" } as const;

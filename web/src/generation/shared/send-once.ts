@@ -1,7 +1,13 @@
 import axios, { type AxiosAdapter, getAdapter } from "axios";
 
+export interface OnceBody {
+  data: Blob;
+  /** Called as soon as all of it was sent, and when the request is over. */
+  remove: () => void;
+}
+
 /** Bytes whose last one is a file of this page's own: without it they can't be read again. */
-async function withRemovableEnd(whole: Blob): Promise<{ data: Blob; remove: () => void }> {
+async function withRemovableEnd(whole: Blob): Promise<OnceBody> {
   const folder = await navigator.storage.getDirectory();
   const name = `sending-${crypto.randomUUID()}`;
   const remove = () => void folder.removeEntry(name).catch(() => undefined);
@@ -18,11 +24,15 @@ async function withRemovableEnd(whole: Blob): Promise<{ data: Blob; remove: () =
 }
 
 /**
- * Sends a body that the browser can't repeat. Chromium sends a request again by itself, a POST too, when a connection
- * that it kept from before is cut without an answer, however long the service has been at work by then: what costs
- * money would be paid twice. Here the body loses its end as soon as all of it was sent, so such a cut is a failure.
+ * A body that the browser can't repeat. Chromium sends a request again by itself, a POST too, when a connection that
+ * it kept from before is cut without an answer, however long the service has been at work by then: what costs money
+ * would be paid twice. Here the body loses its end as soon as all of it was sent, so such a cut is a failure.
  * The price: an answer that asks to repeat the request at another address (307, 308) fails as well.
+ * Where pages have no files of their own, the request goes out as it is.
  */
+export const bodyToSendOnce = (whole: Blob): Promise<OnceBody> =>
+  withRemovableEnd(whole).catch(() => ({ data: whole, remove: () => {} }));
+
 export const sendOnce: AxiosAdapter = async (config) => {
   const send = getAdapter(axios.defaults.adapter, config);
   const body: unknown = config.data;
@@ -30,14 +40,7 @@ export const sendOnce: AxiosAdapter = async (config) => {
 
   const content = new Response(body);
   const type = content.headers.get("Content-Type");
-  // Where pages have no files of their own, the request goes out as it is.
-  const removable = await content
-    .blob()
-    .then(withRemovableEnd)
-    .catch(() => null);
-  if (!removable) return send(config);
-
-  const { data, remove } = removable;
+  const { data, remove } = await bodyToSendOnce(await content.blob());
   if (body instanceof FormData) config.headers.setContentType(type);
   try {
     return await send({ ...config, data, onUploadProgress: ({ loaded, total }) => loaded === total && remove() });
