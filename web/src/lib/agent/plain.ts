@@ -1,0 +1,15 @@
+/** The fields of a value from outside, when it is an object and no list. */
+export function fieldsOf(value: unknown): Record<string, unknown> | undefined {
+  return typeof value === "object" && value !== null && !Array.isArray(value)
+    ? (value as Record<string, unknown>)
+    : undefined;
+}
+
+export const isText = (value: unknown): value is string => typeof value === "string";
+export const isFilledText = (value: unknown): value is string => typeof value === "string" && value !== "";
+export const isOptional = (value: unknown, check: (value: unknown) => boolean): boolean =>
+  value === undefined || check(value);
+export const isListOf = <T>(value: unknown, check: (element: unknown) => element is T): value is T[] =>
+  Array.isArray(value) && value.every(check);
+
+export const isSize = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0;
