@@ -1,0 +1,193 @@
+import type { LucideIcon } from "lucide-react";
+import { type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
+import { AnchoredPopover } from "./anchored-popover.tsx";
+import { cn } from "./cn.ts";
+import { isImeComposing } from "./editable/keyboard.ts";
+import { Z_LAYERS } from "./layers.ts";
+
+/** A press on the list takes the focus first. */
+const CLOSE_DELAY = 120;
+
+/** What can be mentioned in a text after "@". */
+export interface Mention {
+  id: string;
+  name: string;
+  detail: string;
+  /** What a typed query is looked for in. */
+  search: string;
+  icon: LucideIcon;
+  preview?: { kind: "image" | "video"; url: string };
+}
+
+export interface MentionGroup<M extends Mention = Mention> {
+  /** One without a title has no heading. */
+  title: string;
+  mentions: readonly M[];
+}
+
+export interface MentionPickerOptions<M extends Mention> {
+  /** The text box, or what holds it: the list hangs from it, and closes when the focus leaves it. */
+  anchor: RefObject<HTMLElement | null>;
+  groups: readonly MentionGroup<M>[];
+  onChoose(mention: M): void;
+}
+
+export interface MentionPicker {
+  /** Tells what stands after the "@" at the caret; `null` closes the list. */
+  type(query: string | null): void;
+  /** Sees each key before the text box does; true when the key was the list's. */
+  takeKey(event: KeyboardEvent): boolean;
+  /** To be drawn anywhere beside the text box. */
+  list: ReactNode;
+}
+
+const CLOSED = { query: null as string | null, row: 0 };
+
+/** The groups with what matches; empty ones are left out. */
+function matching<M extends Mention>(groups: readonly MentionGroup<M>[], query: string | null): MentionGroup<M>[] {
+  if (query === null) return [];
+  const wanted = query.trim().toLowerCase();
+  return groups
+    .map(({ title, mentions }) => ({
+      title,
+      mentions: mentions.filter(({ search }) => search.toLowerCase().includes(wanted)),
+    }))
+    .filter(({ mentions }) => mentions.length > 0);
+}
+
+/** Offers what can be mentioned while "@" and a name are typed into a text box. */
+export function useMentionPicker<M extends Mention>({
+  anchor,
+  groups,
+  onChoose,
+}: MentionPickerOptions<M>): MentionPicker {
+  const [shown, draw] = useState(CLOSED);
+  // Keys can come quicker than the list is drawn.
+  const now = useRef(shown);
+  const show = (next: typeof CLOSED) => {
+    now.current = next;
+    draw(next);
+  };
+  const close = () => show(CLOSED);
+  const choose = (mention: M) => {
+    // A press also ends in a click.
+    if (now.current.query === null) return;
+    close();
+    onChoose(mention);
+  };
+  const rowsNow = () => {
+    const rows = matching(groups, now.current.query).flatMap(({ mentions }) => mentions);
+    return { rows, row: Math.min(now.current.row, rows.length - 1) };
+  };
+
+  const isOpen = shown.query !== null;
+  useEffect(() => {
+    const element = anchor.current;
+    if (!isOpen || !element) return;
+    let closing: ReturnType<typeof setTimeout> | undefined;
+    const leave = ({ relatedTarget }: FocusEvent) => {
+      if (relatedTarget instanceof Node && element.contains(relatedTarget)) return;
+      closing = setTimeout(() => {
+        now.current = CLOSED;
+        draw(CLOSED);
+      }, CLOSE_DELAY);
+    };
+    element.addEventListener("focusout", leave);
+    return () => {
+      clearTimeout(closing);
+      element.removeEventListener("focusout", leave);
+    };
+  }, [anchor, isOpen]);
+
+  const matches = matching(groups, shown.query);
+  const all = matches.flatMap(({ mentions }) => mentions);
+  return {
+    type(query) {
+      // The caret is also told of when it has not moved: the chosen row stays.
+      if (query !== now.current.query) show({ query, row: 0 });
+    },
+    takeKey(event) {
+      const { rows, row } = rowsNow();
+      const active = rows[row];
+      if (!active || isImeComposing(event)) return false;
+      const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+      if (step) show({ ...now.current, row: (row + step + rows.length) % rows.length });
+      else if (event.key === "Enter") choose(active);
+      else if (event.key === "Escape") close();
+      else return false;
+      return true;
+    },
+    list: (
+      <AnchoredPopover
+        open={all.length > 0}
+        anchorRef={anchor}
+        placement="bottomLeft"
+        width={256}
+        padding={4}
+        z={Z_LAYERS.dropdown}
+        ariaLabel="mention candidates"
+        onOpenChange={(open) => !open && close()}
+      >
+        <MentionList groups={matches} active={all[Math.min(shown.row, all.length - 1)]} onChoose={choose} />
+      </AnchoredPopover>
+    ),
+  };
+}
+
+interface MentionListProps<M extends Mention> {
+  groups: readonly MentionGroup<M>[];
+  active: M | undefined;
+  onChoose: (mention: M) => void;
+}
+
+function MentionList<M extends Mention>({ groups, active, onChoose }: MentionListProps<M>) {
+  const activeRow = useRef<HTMLButtonElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the ref holds another row when the active one changes.
+  useEffect(() => {
+    void activeRow.current?.scrollIntoView({ block: "nearest" });
+  }, [active]);
+  return groups.map(({ title, mentions }) => (
+    <section key={title} aria-label={title || undefined}>
+      {title && (
+        <h4 className="px-2 pt-1.5 pb-1 font-medium text-(--canvas-muted) text-[11px] uppercase tracking-wide">
+          {title}
+        </h4>
+      )}
+      {mentions.map((mention) => (
+        <button
+          key={mention.id}
+          ref={mention === active ? activeRow : undefined}
+          type="button"
+          tabIndex={-1}
+          aria-current={mention === active}
+          className={cn(
+            "flex w-full items-center gap-2 rounded-lg px-2 py-1.5 text-left hover:bg-(--canvas-hover)",
+            mention === active && "bg-(--canvas-active)",
+          )}
+          onPointerDown={(event) => {
+            event.preventDefault();
+            onChoose(mention);
+          }}
+          onClick={() => onChoose(mention)}
+        >
+          <Thumb {...mention} />
+          <span className="min-w-0">
+            <span className="block truncate font-medium text-[13px] leading-5">{mention.name}</span>
+            <span className="block truncate text-(--canvas-muted) text-xs">{mention.detail}</span>
+          </span>
+        </button>
+      ))}
+    </section>
+  ));
+}
+
+function Thumb({ icon: Icon, preview }: Mention) {
+  const media = "size-full object-cover";
+  return (
+    <span className="flex size-9 shrink-0 items-center justify-center overflow-hidden rounded-lg bg-(--canvas-hover) text-(--canvas-muted)">
+      {preview?.kind === "image" && <img src={preview.url} alt="" className={media} />}
+      {preview?.kind === "video" && <video src={preview.url} muted preload="metadata" className={media} />}
+      {!preview && <Icon className="size-4" aria-hidden />}
+    </span>
+  );
+}
