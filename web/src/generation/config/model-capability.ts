@@ -1,6 +1,6 @@
+import type { RouteProvider } from "../../lib/providers.ts";
 import type { ApiFormat, ModelCapability } from "../../types/ai-config.ts";
 import { resolveModelRoute } from "./model-routes.ts";
-import type { RouteProvider } from "./route-rules.ts";
 
 /** What is known of a model's channel when its abilities are guessed. */
 export interface ModelContext {

@@ -1,4 +1,5 @@
 import { getAutodlWorkflow } from "../../lib/models/autodl/workflows.ts";
+import { compatibleRoot } from "../../lib/service-urls.ts";
 import type {
   AiConfig,
   Channel,
@@ -112,10 +113,7 @@ export function isAiConfigReady(config: AiConfig, ref: ModelRef, capability: Cre
   return [ref, baseUrl, apiKey].every((value) => value.trim());
 }
 
-export function buildV1Url(baseUrl: string, path: string): string {
-  const base = baseUrl.trim().replace(/\/+$/, "");
-  return `${/\/v1$/i.test(base) ? base : `${base}/v1`}${path}`;
-}
+export const buildV1Url = (baseUrl: string, path: string): string => `${compatibleRoot("custom", baseUrl)}${path}`;
 
 /** Reads a switch that is kept as text. */
 export const parseBooleanText = (value: string | undefined, fallback: boolean): boolean =>

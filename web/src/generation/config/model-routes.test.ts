@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
+import { type RouteProvider, resolveProviderId } from "../../lib/providers.ts";
 import type { ApiFormat, ModelCapability } from "../../types/ai-config.ts";
 import { inferModelCapability } from "./model-capability.ts";
-import { resolveModelRoute, resolveProviderId } from "./model-routes.ts";
-import type { RouteProvider } from "./route-rules.ts";
+import { resolveModelRoute } from "./model-routes.ts";
 
 const route = (
   provider: RouteProvider,

@@ -1,11 +1,10 @@
-import { publishedHosts } from "../../lib/services.ts";
+import { type RouteProvider, resolveProviderId } from "../../lib/providers.ts";
 import type { ApiFormat, Channel, ModelCapability } from "../../types/ai-config.ts";
 import {
   COMPATIBLE_TEXT,
   direct,
   GEMINI_TEXT,
   MODEL_ROUTE_RULES,
-  type RouteProvider,
   type RouteResult,
   type RouteRule,
   task,
@@ -17,33 +16,6 @@ export interface ModelRoute extends RouteResult {
   adapterVersion: 1;
   confidence: "exact" | "family" | "compatible" | "unknown";
   source: "builtin" | "heuristic";
-}
-
-const HOSTED = [
-  "minimax-cn",
-  "minimax-global",
-  "deepseek",
-  "moonshot",
-  "zhipu",
-  "openai",
-  "fal",
-  "openrouter",
-  "gemini",
-  "hiapi",
-  "autodl",
-] as const;
-export const PROVIDER_HOSTS: ReadonlyMap<string, RouteProvider> = new Map(
-  HOSTED.flatMap((provider) => publishedHosts(provider).map((host) => [host, provider] as const)),
-);
-
-export function resolveProviderId(
-  provider: RouteProvider | undefined,
-  baseUrl: string,
-  apiFormat: ApiFormat,
-): RouteProvider {
-  if (provider && provider !== "custom") return provider;
-  const host = URL.parse(baseUrl.trim())?.hostname.toLowerCase();
-  return PROVIDER_HOSTS.get(host ?? "") ?? (apiFormat === "gemini" ? "gemini" : "custom");
 }
 
 export const isAutodlChannel = (

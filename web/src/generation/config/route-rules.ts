@@ -1,7 +1,7 @@
 import { AUTODL_WORKFLOWS } from "../../lib/models/autodl/workflows.ts";
 import { imageProfileDescriptors } from "../../lib/models/fal/image-profiles.ts";
 import { videoProfileDescriptors } from "../../lib/models/fal/video-profiles.ts";
-import type { ProviderId } from "../../types/ai-config.ts";
+import type { RouteProvider } from "../../lib/providers.ts";
 import {
   HIAPI_IMAGE_FAMILY,
   HIAPI_IMAGE_MODELS,
@@ -11,8 +11,6 @@ import {
   HIAPI_VIDEO_MODELS,
 } from "./hiapi-models.ts";
 
-/** "openai" and "gemini" are never stored with a channel: its address and format tell them. */
-export type RouteProvider = ProviderId | "openai" | "gemini";
 export type RouteModality = "image" | "video" | "speech" | "music" | "text" | "unknown";
 export type RouteExecution = "direct" | "remote_task" | "stream" | "unsupported";
 

@@ -1,10 +1,11 @@
 import { AUTODL_WORKFLOWS } from "../../lib/models/autodl/workflows.ts";
+import { type RouteProvider, resolveProviderId } from "../../lib/providers.ts";
+import { geminiRoot } from "../../lib/service-urls.ts";
 import type { Channel } from "../../types/ai-config.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { defaultBaseUrl } from "../config/channels.ts";
-import { isAutodlChannel, resolveProviderId } from "../config/model-routes.ts";
-import type { RouteProvider } from "../config/route-rules.ts";
-import { compatibleUrl, geminiHeaders, geminiRoot } from "../protocols/service-urls.ts";
+import { isAutodlChannel } from "../config/model-routes.ts";
+import { compatibleUrl, geminiHeaders } from "../protocols/service-urls.ts";
 import { assertGeminiPayload, assertResponsesPayload, RequestError, toRequestError } from "../shared/errors.ts";
 import { bearer, sendRequest } from "../shared/http.ts";
 import { record, textOf } from "../shared/json.ts";

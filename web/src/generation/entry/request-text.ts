@@ -1,8 +1,7 @@
+import { type RouteProvider, resolveProviderId } from "../../lib/providers.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { getChannelModel, getModelScript, resolveChannelForModel, resolveModelConfig } from "../config/model-config.ts";
-import { resolveProviderId } from "../config/model-routes.ts";
-import type { RouteProvider } from "../config/route-rules.ts";
 import { streamChatCompletions } from "../protocols/chat-completions.ts";
 import { buildGeminiRequest, streamGeminiContent } from "../protocols/gemini-content.ts";
 import { type ChatMessage, type OnDelta, withSystemMessage } from "../protocols/messages.ts";

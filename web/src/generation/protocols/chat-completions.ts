@@ -1,5 +1,5 @@
+import type { RouteProvider } from "../../lib/providers.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
-import type { RouteProvider } from "../config/route-rules.ts";
 import { RequestError } from "../shared/errors.ts";
 import { bearer, JSON_TYPE } from "../shared/http.ts";
 import { list, parseJson, record } from "../shared/json.ts";

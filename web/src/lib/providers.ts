@@ -1,0 +1,32 @@
+import type { ApiFormat, ProviderId } from "../types/ai-config.ts";
+import { publishedHosts } from "./services.ts";
+
+/** "openai" and "gemini" are never stored with a channel: its address and format tell them. */
+export type RouteProvider = ProviderId | "openai" | "gemini";
+
+const HOSTED = [
+  "minimax-cn",
+  "minimax-global",
+  "deepseek",
+  "moonshot",
+  "zhipu",
+  "openai",
+  "fal",
+  "openrouter",
+  "gemini",
+  "hiapi",
+  "autodl",
+] as const;
+export const PROVIDER_HOSTS: ReadonlyMap<string, RouteProvider> = new Map(
+  HOSTED.flatMap((provider) => publishedHosts(provider).map((host) => [host, provider] as const)),
+);
+
+export function resolveProviderId(
+  provider: RouteProvider | undefined,
+  baseUrl: string,
+  apiFormat: ApiFormat,
+): RouteProvider {
+  if (provider && provider !== "custom") return provider;
+  const host = URL.parse(baseUrl.trim())?.hostname.toLowerCase();
+  return PROVIDER_HOSTS.get(host ?? "") ?? (apiFormat === "gemini" ? "gemini" : "custom");
+}
