@@ -55,7 +55,7 @@ export async function fetchFollowing(
     const location = response.headers.get("location");
     if (!location || !REDIRECTS.includes(response.status)) return response;
     await response.body?.cancel();
-    const next = URL.parse(location, url);
+    const next = URL.parse(location, url.href);
     if (!isWebAddress(next)) throw new Error("The service leads to an address that can't be asked");
     if ((await nearness(next)) > (await nearness(first))) {
       throw new Error("The service leads into this machine or a private network");
