@@ -1,5 +1,6 @@
 import { type CanvasNode, type CanvasOpReceipt, type CanvasSnapshot, MAX_ZOOM, MIN_ZOOM } from "../../types/canvas.ts";
 import { translateKey } from "../../ui/i18n/runtime.ts";
+import { isNestedTooDeep } from "../model/nesting.ts";
 import {
   CANVAS_OP_TYPES,
   type CanvasOpType,
@@ -65,7 +66,7 @@ const isOpType = (type: string): type is CanvasOpType => (CANVAS_OP_TYPES as rea
 
 function applyOne(canvas: CanvasContent, value: unknown, context: OpContext): Outcome {
   const op = normalizeCanvasOp(value);
-  if (!op) return invalid("op 结构无法解析");
+  if (!op || isNestedTooDeep(op)) return invalid("op 结构无法解析");
   if (!isOpType(op.type)) return invalid(`不支持的 op 类型：${op.type}`);
   return HANDLERS[op.type](canvas, op, context);
 }

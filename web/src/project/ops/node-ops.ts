@@ -1,5 +1,6 @@
 import { randomId } from "../../lib/ids.ts";
 import { type CanvasNode, CanvasNodeType, type GenerationMode, type NodeMetadata } from "../../types/canvas.ts";
+import { hasItemLists, withItemLists } from "../model/item-lists.ts";
 import { hasNodeType } from "../model/node-registry.ts";
 import { getNodeTypePreset, isBuiltinNodeType } from "../model/node-types.ts";
 import { type CanvasOp, type Fields, isFields, isText, textsIn, toFiniteNumber, toPoint } from "./canvas-op.ts";
@@ -7,6 +8,7 @@ import { findFreeNodePosition } from "./node-placement.ts";
 import { applied, idText, invalid, missingNode, type OpHandler, skipped } from "./outcome.ts";
 
 const BAD_GEOMETRY = "节点的位置和尺寸必须是有限数字";
+const BAD_ITEMS = "metadata.images 和 metadata.texts 必须是带 id 的对象列表";
 const isAbsent = (value: unknown) => value === undefined || value === null;
 const MODEL_NODE_TYPES: ReadonlySet<string> = new Set(["config", "image", "video", "audio", "text"]);
 
@@ -51,6 +53,7 @@ export const addNode: OpHandler = (canvas, op, { opIndex, initial, modelDefaults
   if (!position) return invalid(BAD_GEOMETRY);
 
   const given = isFields(op.metadata) ? op.metadata : {};
+  if (!hasItemLists(given)) return invalid(BAD_ITEMS);
   const node: CanvasNode = {
     id: op.id || freeId(canvas.nodes, `${type}-${Date.now()}-${opIndex}`),
     type,
@@ -58,7 +61,7 @@ export const addNode: OpHandler = (canvas, op, { opIndex, initial, modelDefaults
     position,
     width,
     height,
-    metadata: { ...preset.metadata, ...modelSettings(type, given, modelDefaults), ...given },
+    metadata: withItemLists({ ...preset.metadata, ...modelSettings(type, given, modelDefaults), ...given }),
   };
   return applied({ nodes: [...canvas.nodes, node], selectedNodeIds: [node.id] }, [node.id]);
 };
@@ -111,16 +114,14 @@ export const updateNode: OpHandler = (canvas, op) => {
   if (!geometry) return invalid(BAD_GEOMETRY);
   // What a node is can't be patched: a node without a text id or type would make all projects unreadable.
   const { id: _id, type: _type, generationContract: _contract, title, metadata, ...rest } = patch;
+  const given: NodeMetadata = { ...(isFields(metadata) && metadata), ...(isFields(op.metadata) && op.metadata) };
+  if (!hasItemLists(given)) return invalid(BAD_ITEMS);
   const changed: CanvasNode = {
     ...node,
     ...rest,
     ...geometry,
     title: isText(title) ? title : node.title,
-    metadata: {
-      ...node.metadata,
-      ...(isFields(metadata) && metadata),
-      ...(isFields(op.metadata) && op.metadata),
-    } as NodeMetadata,
+    metadata: withItemLists({ ...node.metadata, ...given }),
   };
   return applied({ nodes: canvas.nodes.with(index, changed) }, [node.id]);
 };

@@ -43,6 +43,15 @@ test("each operation that can't be done says why and changes nothing", () => {
     [{ type: "add_node", position: { x: "left", y: 0 } }, "add_node", "invalid"],
     [{ type: "update_node" }, "update_node", "skipped", "节点不存在：（缺少 id）"],
     [{ type: "update_node", id: "a", patch: { width: Number.NaN } }, "update_node", "invalid"],
+    // Nobody could open the canvas again.
+    [{ type: "update_node", id: "a", patch: { metadata: { images: "x" } } }, "update_node", "invalid"],
+    [{ type: "update_node", id: "a", metadata: { texts: [{ content: "no id" }] } }, "update_node", "invalid"],
+    [{ type: "add_node", metadata: { images: [null] } }, "add_node", "invalid"],
+    [
+      { type: "add_node", metadata: { nested: JSON.parse("[".repeat(9000) + "]".repeat(9000)) } },
+      "add_node",
+      "invalid",
+    ],
     [{ type: "delete_node", ids: [], id: "a" }, "delete_node", "skipped", "节点不存在：（未指定 id）"],
     [{ type: "delete_node", ids: ["y", "z"] }, "delete_node", "skipped", "节点不存在：y、z"],
     [{ type: "delete_node", ids: "a", nodeType: "text" }, "delete_node", "invalid"],

@@ -95,6 +95,18 @@ test("imports get ids of their own, keep their nodes and lose only what can't be
   expect(only().canvases[0]).toMatchObject({ viewport: { x: 0, y: 0, k: 1 }, nodes: [{ id: "o", width: 340 }] });
 });
 
+test("an import can't keep a canvas from opening, nor the projects from being written", () => {
+  const texts = [null, { id: "t", content: "kept" }, { id: "u", content: 5 }];
+  store().importProject({ nodes: [{ id: "n", type: "text", metadata: { images: "x", texts, prompt: "p" } }] });
+  expect(only().canvases[0]?.nodes[0]?.metadata).toEqual({ texts: [texts[1]], prompt: "p" });
+  const nested = JSON.parse("[".repeat(9000) + "]".repeat(9000));
+  store().importProject({ title: "Deep", nodes: [{ id: "n", type: "text", metadata: { nested } }] });
+  expect(() => JSON.stringify(store().projects)).not.toThrow();
+  const { id } = only();
+  store().replaceProjects([{ ...only(), nested }]);
+  expect([only().id, "nested" in only()]).toEqual([id, false]);
+});
+
 test("a synchronised list never replaces a project by one that can't be read, nor forgets its folder", () => {
   const { projectId } = store().createProject("Film");
   store().setProjectWorkspacePath(projectId, "/films");

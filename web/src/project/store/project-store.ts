@@ -4,6 +4,7 @@ import { appState } from "../../lib/storage/page-database.ts";
 import { isOurTurn } from "../../lib/storage/writing-turn.ts";
 import type { Canvas, CanvasNode, NodeMetadata, Project } from "../../types/canvas.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
+import { isNestedTooDeep } from "../model/nesting.ts";
 import { workerWriter } from "./main-text.ts";
 import {
   type NodesUpdate,
@@ -257,7 +258,7 @@ export function createProjectStore(disk: ProjectDisk) {
           incoming.flatMap((value) => {
             const id = (value as Partial<Project> | null)?.id;
             const present = projects.find((project) => project.id === id);
-            const [project] = isStoredProject(value) ? normalizeLegacyProjects([value]) : [];
+            const [project] = isStoredProject(value) && !isNestedTooDeep(value) ? normalizeLegacyProjects([value]) : [];
             if (!project) return present ?? [];
             const workspacePath = project.workspacePath ?? present?.workspacePath;
             return workspacePath === undefined ? project : { ...project, workspacePath };

@@ -1,5 +1,7 @@
 import { randomId } from "../../lib/ids.ts";
 import type { Canvas, CanvasNode, Connection, Project, Viewport } from "../../types/canvas.ts";
+import { withItemLists } from "../model/item-lists.ts";
+import { isNestedTooDeep } from "../model/nesting.ts";
 import { getNodeTypePreset } from "../model/node-types.ts";
 import {
   createCanvasRecord,
@@ -37,7 +39,8 @@ const isViewport = (value: unknown): value is Viewport =>
 function completeNode(node: CanvasNode): CanvasNode {
   const { position, width, height, metadata, title } = node as Partial<CanvasNode>;
   const isPlaced = isFields(position) && isNumber(position.x) && isNumber(position.y);
-  if (isPlaced && isNumber(width) && isNumber(height) && isFields(metadata) && isText(title)) return node;
+  const known = isFields(metadata) ? withItemLists(metadata) : {};
+  if (isPlaced && isNumber(width) && isNumber(height) && known === metadata && isText(title)) return node;
   const preset = getNodeTypePreset(node.type);
   return {
     ...node,
@@ -45,7 +48,7 @@ function completeNode(node: CanvasNode): CanvasNode {
     position: isPlaced ? position : { x: 0, y: 0 },
     width: isNumber(width) ? width : preset.width,
     height: isNumber(height) ? height : preset.height,
-    metadata: isFields(metadata) ? metadata : {},
+    metadata: known,
   };
 }
 
@@ -126,7 +129,7 @@ export const normalizeLegacyProjects = (entries: readonly unknown[]): Project[] 
 
 /** A project that comes from outside; what isn't a canvas or a node in it is left out. */
 export function readForeignProject(value: unknown): Project | undefined {
-  if (!isFields(value)) return undefined;
+  if (!isFields(value) || isNestedTooDeep(value)) return undefined;
   const withNodes = (canvas: Fields & { nodes: unknown[] }) => ({
     ...canvas,
     id: textOr(canvas.id, "") || randomId(),
