@@ -1,5 +1,7 @@
+import type { AxiosError } from "axios";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
+import { bearer, sendRequest } from "../shared/http.ts";
 import { standInUser } from "../shared/stand-ins.ts";
 import { requestImageQuestion } from "./request-text.ts";
 
@@ -78,6 +80,24 @@ test.each([
   const user = standInUser(`text-${name.replaceAll(" ", "-")}`);
   await user.answerNext(reply);
   await expect(requestImageQuestion(user.config(TEXT), HI, () => {})).rejects.toMatchObject({ message });
+});
+
+test("a key that a service repeats is struck out of its words, wherever they come from", async () => {
+  const user = standInUser("sk-live-1+2");
+  const said = { error: { message: "Incorrect API key provided: sk-live-1+2 (sk-live-1%2B2)" } };
+  for (const reply of [
+    { status: 401, body: said },
+    { body: said },
+    { headers: stream, body: [`data: ${JSON.stringify(said)}`] },
+  ]) {
+    await user.answerNext(reply);
+    const failure = await requestImageQuestion(user.config(TEXT), HI, () => {}).catch((error: unknown) => error);
+    expect(failure).toMatchObject({ message: "Incorrect API key provided: [redacted] ([redacted])" });
+  }
+  await user.answerNext({ status: 401, body: said });
+  const request = { method: "post", url: user.url, headers: bearer("sk-live-1+2"), data: {} };
+  const error = await sendRequest(request).catch(({ response }: AxiosError) => response?.data);
+  expect(error).toEqual({ error: { message: "Incorrect API key provided: [redacted] ([redacted])" } });
 });
 
 test("plain JSON and a lone closing event are answers too", async () => {

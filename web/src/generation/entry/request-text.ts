@@ -1,4 +1,4 @@
-import { type RouteProvider, resolveProviderId } from "../../lib/providers.ts";
+import { CHAT_PROVIDERS, resolveProviderId } from "../../lib/providers.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { getChannelModel, getModelScript, resolveChannelForModel, resolveModelConfig } from "../config/model-config.ts";
@@ -17,16 +17,6 @@ export interface TextRequestOptions {
   /** Whose choice of credential counts: the titles of the agent's sessions follow the agent. */
   capability?: "text" | "agent";
 }
-
-const CHAT_PROVIDERS: readonly RouteProvider[] = [
-  "minimax-cn",
-  "minimax-global",
-  "deepseek",
-  "moonshot",
-  "zhipu",
-  "hiapi",
-  "openrouter",
-];
 
 async function askModel(
   config: AiConfig,

@@ -4,6 +4,7 @@ import { getCredentialMode } from "../config/model-config.ts";
 import type { ChatMessage, OnDelta } from "../protocols/messages.ts";
 import { compressReferenceImages, hasMaskParam } from "../references/compress-references.ts";
 import { isAbort, RequestError } from "../shared/errors.ts";
+import { noteKey } from "../shared/sent-keys.ts";
 import { loadScript } from "./load-script.ts";
 import { abortableSleep, createScriptHttp, createScriptPoll, createScriptRequest } from "./script-tools.ts";
 
@@ -60,7 +61,7 @@ export async function executeModelScript(script: string, values: ScriptValues): 
 const connection = ({ config, signal }: ScriptRun): ScriptValues => ({
   model: config.model,
   baseUrl: config.baseUrl.trim().replace(/\/+$/, ""),
-  apiKey: config.apiKey,
+  apiKey: noteKey(config.apiKey),
   http: createScriptHttp(config, signal),
   request: createScriptRequest(config, signal),
   signal,

@@ -1,6 +1,7 @@
 import type { AxiosError } from "axios";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { parseJson, record } from "./json.ts";
+import { withoutKeys } from "./sent-keys.ts";
 
 /** The client marks its errors. Asked like this, it needn't be loaded before the first request. */
 const isAxiosError = (error: unknown): error is AxiosError => record(error).isAxiosError === true;
@@ -17,7 +18,7 @@ export class RequestError extends Error {
   readonly status?: number;
 
   constructor(message: string, { cause, ...facts }: ErrorFacts & { cause?: unknown } = {}) {
-    super(message, { cause });
+    super(withoutKeys(message), { cause });
     const known = factsOf(cause);
     this.code = facts.code ?? known.code;
     this.status = facts.status ?? known.status;

@@ -1,5 +1,9 @@
 import axios, { AxiosError, AxiosHeaders, type AxiosRequestConfig, CanceledError, isAxiosError } from "axios";
 import { sendOnce } from "./send-once.ts";
+import { noteKey, withoutKeys } from "./sent-keys.ts";
+
+const strikeKeys = (data: unknown): unknown =>
+  data === undefined || data instanceof ArrayBuffer ? data : JSON.parse(withoutKeys(JSON.stringify(data)));
 
 /**
  * The error of the client carries the whole request with its key in the headers, and whatever logs an error logs
@@ -15,7 +19,7 @@ async function withoutRequest(error: unknown): Promise<unknown> {
   if (response) {
     const { status, statusText, headers } = response;
     const data: unknown = response.data instanceof Blob ? await response.data.text() : response.data;
-    clean.response = { data, status, statusText, headers, config: { headers: new AxiosHeaders() } };
+    clean.response = { data: strikeKeys(data), status, statusText, headers, config: { headers: new AxiosHeaders() } };
   }
   return clean;
 }
@@ -30,5 +34,5 @@ export async function sendRequest<T = unknown>(request: AxiosRequestConfig): Pro
   }
 }
 
-export const bearer = (apiKey: string): { Authorization: string } => ({ Authorization: `Bearer ${apiKey}` });
+export const bearer = (apiKey: string): { Authorization: string } => ({ Authorization: `Bearer ${noteKey(apiKey)}` });
 export const JSON_TYPE = { "Content-Type": "application/json" } as const;

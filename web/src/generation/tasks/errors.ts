@@ -1,6 +1,7 @@
 import { type MessageKey, translate } from "../../ui/i18n/runtime.ts";
 import type { PendingSubmissionError } from "../adapters/contract.ts";
 import { record } from "../shared/json.ts";
+import { withoutKeys } from "../shared/sent-keys.ts";
 
 const DEPTH = 5;
 const NETWORK_ERROR_CODES = ["ERR_NETWORK", "ECONNABORTED", "ETIMEDOUT", "ECONNRESET", "ENETUNREACH", "EAI_AGAIN"];
@@ -77,7 +78,7 @@ const LONGEST_MESSAGE = 2_000;
 
 /** The words for the user of whatever ended a generation. */
 export function formatGenerationError(error: unknown): string {
-  const message = messageOf(error).slice(0, LONGEST_MESSAGE);
+  const message = withoutKeys(messageOf(error)).slice(0, LONGEST_MESSAGE);
   const code = FAL_CODE.exec(message)?.[1];
   if (!code) return message;
   const key = FAL_GROUPS.find(([pattern]) => pattern.test(code))?.[1] ?? "falGenerationErrors.input";

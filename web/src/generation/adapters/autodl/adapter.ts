@@ -3,6 +3,7 @@ import { translate } from "../../../ui/i18n/runtime.ts";
 import { isAbort, RequestError } from "../../shared/errors.ts";
 import { JSON_TYPE, sendRequest } from "../../shared/http.ts";
 import { list, record, textOf } from "../../shared/json.ts";
+import { noteKey } from "../../shared/sent-keys.ts";
 import type { AdapterContext, RemoteMediaAdapter, RemoteQueryResult } from "../contract.ts";
 import { failed, failedForGood, pending } from "../task-request.ts";
 import { isWebAddress, refuse, validateAutodlRequest } from "./request.ts";
@@ -39,7 +40,7 @@ interface Call {
 }
 
 async function callAutodl({ config, signal }: AdapterContext, { tail, data }: Call): Promise<Record<string, unknown>> {
-  const token = config.apiKey.trim();
+  const token = noteKey(config.apiKey).trim();
   if (!token) throw refuse("autodlGeneration.missingKey");
   const url = buildAutodlEndpoint(config.baseUrl, tail);
   const headers = { Authorization: token, ...JSON_TYPE };

@@ -4,6 +4,7 @@ import type { AiConfig } from "../../../types/ai-config.ts";
 import { RequestError } from "../../shared/errors.ts";
 import { sendRequest } from "../../shared/http.ts";
 import { parseJson } from "../../shared/json.ts";
+import { noteKey } from "../../shared/sent-keys.ts";
 
 const FAL_CODE = /^fal_[a-z_-]+(?:_\d+)?$/;
 
@@ -81,7 +82,7 @@ export async function askFalQueue(
     url: queueUrl(baseUrl, path),
     method: isPost ? "POST" : "GET",
     headers: {
-      Authorization: `Key ${apiKey.trim()}`,
+      Authorization: `Key ${noteKey(apiKey).trim()}`,
       Accept: "application/json",
       ...(isPost && { "Content-Type": "application/json" }),
     },
