@@ -1,8 +1,11 @@
-import type { ApiFormat, ProviderId } from "../types/ai-config.ts";
+import { type ApiFormat, PROVIDER_IDS, type ProviderId } from "../types/ai-config.ts";
 import { publishedHosts } from "./services.ts";
 
 /** "openai" and "gemini" are never stored with a channel: its address and format tell them. */
 export type RouteProvider = ProviderId | "openai" | "gemini";
+
+export const isProviderId = (value: unknown): value is ProviderId =>
+  (PROVIDER_IDS as readonly unknown[]).includes(value);
 
 const HOSTED = [
   "minimax-cn",
@@ -30,3 +33,14 @@ export function resolveProviderId(
   const host = URL.parse(baseUrl.trim())?.hostname.toLowerCase();
   return PROVIDER_HOSTS.get(host ?? "") ?? (apiFormat === "gemini" ? "gemini" : "custom");
 }
+
+/** Those that know conversations only in the older of the two common forms. */
+export const CHAT_PROVIDERS: readonly RouteProvider[] = [
+  "minimax-cn",
+  "minimax-global",
+  "deepseek",
+  "moonshot",
+  "zhipu",
+  "hiapi",
+  "openrouter",
+];

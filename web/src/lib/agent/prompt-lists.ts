@@ -35,6 +35,6 @@ export const typedPrompt = (text: string): string => text.replace(ADDED_FILES, "
 
 function withList(text: string, heading: string, items: readonly string[]): string {
   if (items.length === 0) return text;
-  const list = [heading, ...items.map((item) => `- ${item.replace(/\s+/g, " ")}`)].join("\n");
+  const list = [heading, ...items.map((item) => `- ${item.replace(/[\r\n]+/g, " ")}`)].join("\n");
   return text ? `${text}\n\n${list}` : list;
 }

@@ -1,6 +1,8 @@
-import type { ModelCapability } from "../../types/ai-config.ts";
+import type { ModelCapability, ProviderId } from "../../types/ai-config.ts";
+import type { CanvasOpReceipt, CanvasSnapshot } from "../../types/canvas.ts";
 import type { RemoteMediaTaskPhase, RemoteMediaTaskStatus } from "../../types/remote-task.ts";
 import type { EntityRefSlot, ScriptEntity } from "../../types/script.ts";
+import { ask, port, push, tell } from "./channel.ts";
 
 export type Outcome = { ok: true } | { ok: false; error: string };
 export type ContentReply = { ok: true; content: string } | { ok: false; error: string };
@@ -112,7 +114,7 @@ export type AgentModelConfig =
       agentApiMode: "responses" | "chat_completions";
       supportsImageInput: boolean;
       supportsReasoning?: boolean;
-      provider?: string;
+      provider?: ProviderId;
     };
 
 export interface AgentProjectEntry {
@@ -205,26 +207,60 @@ export interface CanvasImage {
 export type CanvasImageReadResult = { ok: true; image: CanvasImage } | { ok: false; error: string };
 export type CanvasImageReader = (request: CanvasImageRequest) => CanvasImageReadResult | Promise<CanvasImageReadResult>;
 
-export type MemoryWriteInput = { mode: "append" | "replace"; content: string } & (
-  | { scope: "user" }
-  | { scope: "project"; workspacePath: string }
-);
-
-export type ChatGptErrorCode =
-  "unavailable" | "login_failed" | "network_failed" | "protection_unavailable" | "storage_failed";
-export interface ChatGptPrompt {
-  id: string;
-  type: string;
-  /** Only for the type "select". */
-  options?: { id: string; label: string }[];
-}
-export type ChatGptAuthStatus =
-  | { state: "signed-out" }
-  | { state: "signing-in"; prompt?: ChatGptPrompt; deviceCode?: { userCode: string; verificationUri: string } }
-  | { state: "signed-in" }
-  | { state: "error"; errorCode: ChatGptErrorCode };
-export interface ChatGptModel {
-  id: string;
-  name: string;
-  supportsImageInput: boolean;
-}
+export const AGENT = {
+  listSessions: ask<
+    [scope?: AgentSessionScope | null],
+    { sessions: AgentSessionSummary[]; unreadable: { file: string; error: string }[] }
+  >("agent:list-sessions", 1),
+  createSession: ask<
+    [input: { scope: AgentSessionScope; title?: string; workspacePath?: string }],
+    AgentSessionSummary
+  >("agent:create-session", 1),
+  openSession: ask<[sessionId: string], { summary: AgentSessionSummary; entries: AgentSessionEntry[] }>(
+    "agent:open-session",
+    1,
+  ),
+  closeSession: ask<[sessionId: string], void>("agent:close-session", 1),
+  readSessionEntries: ask<[sessionId: string, range?: AgentSessionEntryRange], AgentSessionEntry[]>(
+    "agent:read-session-entries",
+    2,
+  ),
+  prompt: ask<[sessionId: string, input: AgentPromptInput, options?: { explicitSkillName: string }], Outcome>(
+    "agent:prompt",
+    3,
+  ),
+  abort: ask<[sessionId: string], void>("agent:abort", 1),
+  compact: ask<[sessionId: string], Outcome>("agent:compact", 1),
+  respondToUserInput: ask<[sessionId: string, requestId: string, response: AgentUserInputResponse], Outcome>(
+    "agent:respond-to-user-input",
+    3,
+  ),
+  setApprovalMode: ask<[sessionId: string, mode: AgentApprovalMode], void>("agent:set-approval-mode", 2),
+  respondToApproval: ask<[sessionId: string, requestId: string, decision: AgentApprovalDecision], Outcome>(
+    "agent:respond-to-approval",
+    3,
+  ),
+  setCanvasSnapshot: tell<[scope: AgentSessionScope, snapshot: CanvasSnapshot]>("agent:set-canvas-snapshot", 2),
+  setProjects: tell<[projects: AgentProjectEntry[]]>("agent:set-projects", 1),
+  setGenerationStatus: tell<[tasks: AgentGenerationTask[]]>("agent:set-generation-status", 1),
+  setModels: tell<[models: AgentModelEntry[]]>("agent:set-models", 1),
+  setScriptEntities: tell<[entities: AgentScriptEntity[]]>("agent:set-script-entities", 1),
+  /** True when a request of that session with that id was waiting. */
+  sendOpsReceipts: ask<[sessionId: string, requestId: string, receipts: CanvasOpReceipt[]], boolean>(
+    "agent:ops-receipt",
+    3,
+  ),
+  canvasImage: port<CanvasImageRequest, CanvasImageReadResult>("agent:canvas-image-request"),
+  importLegacySessions: ask<[sessions: LegacyAgentSession[]], LegacyImportReply>("agent:import-legacy-sessions", 1),
+  setModelConfig: ask<[config: AgentModelConfig], void>("agent:set-model-config", 1),
+  /** Every envelope as it came. */
+  onSessionEvent: push<AgentSessionEnvelope>("agent:event"),
+  /** Without an id it waits for all sessions. */
+  waitForIdle: ask<[sessionId?: string | null], void>("agent:wait-for-idle", 1),
+  registerFiles: ask<[sessionId: string, files: AgentFileInput[]], AgentFileDescriptor[]>("agent:register-files", 2),
+  readFile: ask<[sessionId: string, handle: string], AgentFileReply>("agent:read-file", 2),
+  listFolder: ask<[sessionId: string, sourcePath: string, recursive: boolean], AgentFolderReply>(
+    "agent:list-folder",
+    3,
+  ),
+};

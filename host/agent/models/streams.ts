@@ -1,0 +1,72 @@
+import type { AssistantMessageEventStream, ProviderStreams, StreamOptions } from "@earendil-works/pi-ai";
+import { fieldsOf, isFilledText } from "#lib/agent/plain.ts";
+import { withoutSilenceLimit } from "../../network.ts";
+
+export type OwnApi = "openai-completions" | "openai-responses" | "google-generative-ai";
+
+/** How a user's own service is asked. Its failures are shown and stored: they say what went wrong, and no key. */
+export async function loadStreams(api: OwnApi, apiKey: string): Promise<ProviderStreams> {
+  const [{ createAssistantMessageEventStream }, own] = await Promise.all([import("@earendil-works/pi-ai"), load(api)]);
+  const guard = (source: AssistantMessageEventStream): AssistantMessageEventStream => {
+    const target = createAssistantMessageEventStream();
+    void (async () => {
+      for await (const event of source) {
+        if (event.type === "error" && event.error.errorMessage) {
+          event.error.errorMessage = withoutKey(readableFailure(event.error.errorMessage), apiKey);
+        }
+        target.push(event);
+      }
+      target.end();
+    })();
+    return target;
+  };
+  return {
+    stream: (model, context, options) => guard(own.stream(model, context, options)),
+    streamSimple: (model, context, options) => guard(own.streamSimple(model, context, options)),
+  };
+}
+
+async function load(api: OwnApi): Promise<ProviderStreams> {
+  switch (api) {
+    case "openai-completions":
+      return patient((await import("@earendil-works/pi-ai/api/openai-completions.lazy")).openAICompletionsApi());
+    case "openai-responses":
+      return patient((await import("@earendil-works/pi-ai/api/openai-responses.lazy")).openAIResponsesApi());
+    case "google-generative-ai":
+      return (await import("@earendil-works/pi-ai/api/google-generative-ai.lazy")).googleGenerativeAIApi();
+  }
+}
+
+function patient({ stream, streamSimple }: ProviderStreams): ProviderStreams {
+  const own = <Options extends StreamOptions>(options?: Options) => ({ ...options, fetch: withoutSilenceLimit(fetch) });
+  return {
+    stream: (model, context, options) => stream(model, context, own(options)),
+    streamSimple: (model, context, options) => streamSimple(model, context, own(options)),
+  };
+}
+
+/** The runtime hands on a service's answer as JSON. The code stays: it tells what may be tried again. */
+function readableFailure(text: string): string {
+  const [, before = "", json = ""] = /^([^{]*)(\{.*\})$/s.exec(text) ?? [];
+  const body = fieldsOf(parseJson(json));
+  const error = fieldsOf(body?.error) ?? body;
+  if (!isFilledText(error?.message)) return text;
+  const code = [error.code, error.status, error.type].find(isFilledText);
+  return `${before}${error.message}${code ? ` (${code})` : ""}`;
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+/** Anything shorter is found in ordinary words. */
+const SHORTEST_KEY = 8;
+
+const withoutKey = (text: string, apiKey: string): string =>
+  apiKey.length < SHORTEST_KEY
+    ? text
+    : text.replaceAll(apiKey, "[redacted]").replaceAll(encodeURIComponent(apiKey), "[redacted]");
