@@ -1,7 +1,9 @@
 import { expect, test, vi } from "vitest";
 import type { AccountState } from "#lib/desktop/account.ts";
 import type { AgentSessionEnvelope, CanvasImageReader } from "#lib/desktop/agent.ts";
-import type { ManagedModelRequest } from "#lib/desktop/network.ts";
+import type { ChannelTable } from "#lib/desktop/channel.ts";
+import type { ManagedModelRequest } from "#lib/desktop/managed-models.ts";
+import { SECTIONS } from "#lib/desktop/sections.ts";
 import { createBridge } from "./create-bridge.ts";
 import type { BridgePort } from "./transport/types.ts";
 
@@ -64,8 +66,10 @@ test("each method sends a fixed number of arguments on a channel of its own", as
   const methods = parts.flatMap((part) => Object.entries(part) as [string, () => unknown][]);
   for (const [name, method] of methods)
     if (!/^on|^setCanvasImageReader$/.test(name)) void Promise.resolve(method()).catch(() => {});
-  // 72 channels that are answered, and the one-way count.
-  expect(new Set(sent.map(([channel]) => channel)).size).toBe(73);
+  const channels = Object.values<ChannelTable>(SECTIONS).flatMap((table) => Object.values(table));
+  const counts = new Map(sent.map(([channel, ...args]) => [channel, args.length]));
+  for (const channel of channels)
+    if ("argumentCount" in channel) expect(counts.get(channel.channel), channel.channel).toBe(channel.argumentCount);
 });
 
 test("without a cloud there is neither account nor managed models", () => {
@@ -77,7 +81,6 @@ test("without a cloud there is neither account nor managed models", () => {
 
 test("context is told without waiting, and a failure of it stays silent; other failures arrive", async () => {
   const { bridge, replies } = setUp();
-  replies["agent:set-projects"] = new Error("untrusted_sender");
   replies["agent:abort"] = new Error("没有会话");
   expect(bridge.agent.setProjects([])).toBeUndefined();
   await expect(bridge.agent.abort("s")).rejects.toThrow("没有会话");

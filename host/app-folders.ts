@@ -13,3 +13,4 @@ export function appFolders(home: string) {
     library: join(workspaces, "library"),
   };
 }
+export type AppFolders = ReturnType<typeof appFolders>;

@@ -1,16 +1,11 @@
-import type {
-  OneWayChannel,
-  OneWayChannels,
-  RequestArguments,
-  RequestChannel,
-  RequestResult,
-} from "#lib/desktop/channels.ts";
+import type { AnswerOf, ArgsOf, Ask, Push, Tell } from "#lib/desktop/channel.ts";
+import type { KnownChannel } from "#lib/desktop/sections.ts";
 import type { ChannelRegistry, ShellPage } from "./shell/types.ts";
 
 export const UNTRUSTED_SENDER = "untrusted_ipc_sender";
 
-export interface DoorOptions {
-  isTrusted(sender: ShellPage): boolean;
+/** How a room speaks with pages that it refuses or disappoints. */
+export interface DoorManners {
   /** What an untrusted sender is told. */
   refusal?: string;
   /** For channels that answer with a failure in place of failing. */
@@ -19,17 +14,19 @@ export interface DoorOptions {
 
 /** The one way into the host: each message passes the test of its sender, then of its payload, then the call is made. */
 export interface Door {
-  handle<C extends RequestChannel>(
-    channel: C,
-    check: (args: unknown[]) => RequestArguments<C>,
-    call: (args: RequestArguments<C>, sender: ShellPage) => RequestResult<C> | Promise<RequestResult<C>>,
+  handle<Channel extends Extract<KnownChannel, Ask>>(
+    channel: Channel,
+    check: (args: unknown[]) => ArgsOf<Channel>,
+    call: (args: ArgsOf<Channel>, sender: ShellPage) => AnswerOf<Channel> | Promise<AnswerOf<Channel>>,
   ): () => void;
   /** One-way messages: whatever doesn't pass is ignored. */
-  listen<C extends OneWayChannel>(
-    channel: C,
-    check: (args: unknown[]) => Parameters<OneWayChannels[C]>,
-    call: (args: Parameters<OneWayChannels[C]>, sender: ShellPage) => void,
+  listen<Channel extends Extract<KnownChannel, Tell>>(
+    channel: Channel,
+    check: (args: unknown[]) => ArgsOf<Channel>,
+    call: (args: ArgsOf<Channel>, sender: ShellPage) => void,
   ): () => void;
+  /** The same door with other manners. */
+  with(manners: DoorManners): Door;
 }
 
 /** For channels whose page sends nothing. */
@@ -43,10 +40,13 @@ export function messageOf(failure: unknown): string {
   return `${failure.message}: ${cause.message || (cause as NodeJS.ErrnoException).code || cause.name}`;
 }
 
-export function createDoor(channels: ChannelRegistry, options: DoorOptions): Door {
-  const { isTrusted, refusal = UNTRUSTED_SENDER, answerFailure } = options;
+export function createDoor(
+  channels: ChannelRegistry,
+  isTrusted: (sender: ShellPage) => boolean,
+  { refusal = UNTRUSTED_SENDER, answerFailure }: DoorManners = {},
+): Door {
   return {
-    handle(channel, check, call) {
+    handle({ channel }, check, call) {
       channels.handle(channel, async ({ sender }, ...args) => {
         try {
           if (!isTrusted(sender)) throw new Error(refusal);
@@ -58,11 +58,19 @@ export function createDoor(channels: ChannelRegistry, options: DoorOptions): Doo
       });
       return () => channels.removeHandler(channel);
     },
-    listen(channel, check, call) {
+    listen({ channel }, check, call) {
       channels.on(channel, ({ sender }, ...args) => {
         if (isTrusted(sender)) call(check(args), sender);
       });
       return () => channels.removeListener(channel);
     },
+    with: (manners) => createDoor(channels, isTrusted, manners),
   };
 }
+
+/** Tells every page of `recipients` a value, for shared state that has changed. */
+export const pushTo =
+  <Value>(recipients: () => Iterable<ShellPage>, { channel }: Push<Value>) =>
+  (value: Value): void => {
+    for (const page of recipients()) if (!page.isDestroyed()) page.push(channel, value);
+  };

@@ -2,6 +2,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { FetchProxyRequest } from "#lib/desktop/network.ts";
+import { createDoor } from "./channels.ts";
 import { createFetchRequestRegistry, registerFetchProxy } from "./fetch-proxy.ts";
 import { createFakeShell } from "./shell/fake.ts";
 
@@ -39,8 +40,11 @@ function setUp() {
   const shell = createFakeShell();
   const [page, other, stranger] = [1, 2, 3].map(() => shell.createWindow(WINDOW).page);
   if (!page || !other || !stranger) throw new Error("no pages");
-  const requests = createFetchRequestRegistry({ fetch, mediaOrigin: origin });
-  const remove = registerFetchProxy(shell.channels, (sender) => sender !== stranger, requests);
+  const requests = createFetchRequestRegistry({ fetch });
+  const remove = registerFetchProxy(
+    createDoor(shell.channels, (sender) => sender !== stranger),
+    requests,
+  );
   const ask = (request: Partial<FetchProxyRequest>, from = page) =>
     from.invoke("fetch:request", { id: "a", ...request });
   return { page, other, stranger, requests, remove, ask };
@@ -72,15 +76,16 @@ test("what may not be asked is refused with its reason, in place of failing", as
   });
 });
 
-test("bytes come from the media storage only, by a plain request that isn't led elsewhere", async () => {
+test("bytes come by a plain request only, from wherever the service keeps them", async () => {
   const { ask } = setUp();
   const download = { responseType: "bytes", url: `${origin}/bytes` } as const;
-  expect(await ask(download)).toMatchObject({ status: 200, body: "", bytes: new Uint8Array([0, 255, 128]) });
+  const bytes = new Uint8Array([0, 255, 128]);
+  expect(await ask(download)).toMatchObject({ status: 200, body: "", bytes });
+  expect(await ask({ ...download, url: `${origin}/moved` })).toMatchObject({ status: 200, bytes });
   const failed = { id: "a", error: "remote_media_download_failed" };
-  expect(await ask({ ...download, url: `${origin}/moved` })).toEqual(failed);
   expect(await ask({ ...download, headers: { a: "b" } })).toEqual(failed);
   expect(await ask({ ...download, method: "POST" })).toEqual(failed);
-  expect(await ask({ ...download, url: download.url.replace("127.0.0.1", "localhost") })).toEqual(failed);
+  expect(await ask({ ...download, body: "a" })).toEqual(failed);
 });
 
 test("a request that is ended before it arrives never goes out", async () => {

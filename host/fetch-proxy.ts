@@ -1,8 +1,8 @@
-import { FETCH_ABORT_CHANNEL, FETCH_CHANNEL } from "#lib/desktop/channels.ts";
-import type { FetchProxyReply, FetchProxyRequest } from "#lib/desktop/network.ts";
-import { createDoor, type DoorOptions, UNTRUSTED_SENDER } from "./channels.ts";
-import type { ChannelRegistry } from "./shell/types.ts";
-import { hasCredentials } from "./window-rules.ts";
+import { FETCH, type FetchProxyReply, type FetchProxyRequest } from "#lib/desktop/network.ts";
+import { type Door, UNTRUSTED_SENDER } from "./channels.ts";
+import type { HostContext } from "./context.ts";
+import { withoutSilenceLimit } from "./network.ts";
+import { fetchFollowing, isWebAddress } from "./redirects.ts";
 
 const HOP_BY_HOP_HEADERS = new Set([
   "connection",
@@ -19,11 +19,11 @@ const HOP_BY_HOP_HEADERS = new Set([
 ]);
 /** Longer timers fire at once. */
 const MAX_TIMER_MS = 2 ** 31 - 1;
+/** Ten packed megabytes can hold ten gigabytes. What isn't packed was really sent, and has no limit. */
+const MAX_UNPACKED_BYTES = 512 * 2 ** 20;
 
 export interface FetchProxyOptions {
   fetch: typeof fetch;
-  /** The one origin that raw bytes may come from; empty for none. */
-  mediaOrigin: string;
 }
 
 /** Sends one request for a page and reads the whole answer. An error status is an answer, not a failure. */
@@ -34,21 +34,21 @@ export async function proxyFetch(
 ): Promise<FetchProxyReply> {
   const { method = "GET", headers = {}, responseType } = request;
   const url = URL.parse(request.url);
-  if (!url || !["http:", "https:"].includes(url.protocol) || hasCredentials(url)) throw new Error("invalid_fetch_url");
+  if (!isWebAddress(url)) throw new Error("invalid_fetch_url");
   const binary = responseType === "bytes";
-  if (binary && !isPlainDownload(request, url, options.mediaOrigin)) throw new Error("invalid_binary_fetch_request");
+  if (binary && !isPlainDownload(request)) throw new Error("invalid_binary_fetch_request");
 
   const limit = startTimeLimit(request.timeoutMs);
   const ended = AbortSignal.any([signal, limit.signal]);
   try {
-    const response = await options.fetch(url, {
+    const response = await fetchFollowing(options.fetch, url, {
       method,
       headers: forwardedHeaders(headers),
       signal: ended,
       ...(/^(get|head)$/i.test(method) ? {} : { body: request.body as RequestInit["body"] }),
-      ...(binary ? { credentials: "omit", redirect: "error" } : {}),
     });
-    const content = binary ? { body: "", bytes: await readBytes(response) } : { body: await response.text() };
+    const bytes = await readBytes(response);
+    const content = binary ? { body: "", bytes } : { body: new TextDecoder().decode(bytes) };
     ended.throwIfAborted();
     const { status, statusText } = response;
     return { id: request.id, status, statusText, headers: readHeaders(response.headers), ...content };
@@ -71,14 +71,20 @@ function forwardedHeaders(headers: Record<string, string>): Headers {
   return forwarded;
 }
 
-const isPlainDownload = ({ method = "GET", headers = {}, body }: FetchProxyRequest, url: URL, mediaOrigin: string) =>
-  method === "GET" && !body && Object.keys(headers).length === 0 && url.origin === mediaOrigin;
+const isPlainDownload = ({ method = "GET", headers = {}, body }: FetchProxyRequest) =>
+  method === "GET" && !body && Object.keys(headers).length === 0;
 
 /** Joined once; `arrayBuffer()` copies a film two times more. */
 async function readBytes(response: Response): Promise<Uint8Array> {
+  const limit = response.headers.has("content-encoding") ? MAX_UNPACKED_BYTES : Number.POSITIVE_INFINITY;
   const parts: Uint8Array[] = [];
-  for await (const part of response.body ?? []) parts.push(part);
-  const bytes = new Uint8Array(parts.reduce((sum, part) => sum + part.length, 0));
+  let length = 0;
+  for await (const part of response.body ?? []) {
+    length += part.length;
+    if (length > limit) throw new Error("The answer unpacks to more than 512 MB");
+    parts.push(part);
+  }
+  const bytes = new Uint8Array(length);
   let at = 0;
   for (const part of parts) {
     bytes.set(part, at);
@@ -154,26 +160,34 @@ function checkId([id]: unknown[]): [string] {
 }
 
 /** Answers on both channels of the proxy. They never fail: the page gets the reason in place of an answer. */
-export function registerFetchProxy(
-  channels: ChannelRegistry,
-  isTrusted: DoorOptions["isTrusted"],
-  requests: FetchRequestRegistry,
-): () => void {
-  const proxy = createDoor(channels, {
-    isTrusted,
+export function registerFetchProxy(door: Door, requests: FetchRequestRegistry): () => void {
+  const proxy = door.with({
     answerFailure(message, [request]) {
       const { id, responseType }: Record<string, unknown> = isRecord(request) ? request : {};
       const error = responseType === "bytes" && message !== UNTRUSTED_SENDER ? "remote_media_download_failed" : message;
       return { id: typeof id === "string" ? id : "", error };
     },
   });
-  const aborts = createDoor(channels, { isTrusted, answerFailure: () => undefined });
-  const removeFetch = proxy.handle(FETCH_CHANNEL, checkRequest, ([request], sender) =>
+  const aborts = door.with({ answerFailure: () => undefined });
+  const removeFetch = proxy.handle(FETCH.fetch, checkRequest, ([request], sender) =>
     requests.fetch(sender.id, request),
   );
-  const removeAbort = aborts.handle(FETCH_ABORT_CHANNEL, checkId, ([id], sender) => requests.abort(sender.id, id));
+  const removeAbort = aborts.handle(FETCH.abortFetch, checkId, ([id], sender) => requests.abort(sender.id, id));
   return () => {
     removeFetch();
     removeAbort();
+  };
+}
+
+export async function startFetchProxy({ shell, door, windows }: HostContext): Promise<{ stop(): void }> {
+  const requests = createFetchRequestRegistry({ fetch: withoutSilenceLimit(shell.fetch) });
+  const forget = windows.onPageLeft(requests.abortOwner);
+  const remove = registerFetchProxy(door, requests);
+  return {
+    stop() {
+      remove();
+      forget();
+      requests.dispose();
+    },
   };
 }

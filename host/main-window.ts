@@ -1,26 +1,31 @@
-import type { Shell, ShellWindow } from "./shell/types.ts";
+import { createEvent } from "./shell/event.ts";
+import type { Shell, ShellPage, ShellWindow } from "./shell/types.ts";
 import {
   createTaskActiveCountRegistry,
   createTaskCloseCoordinator,
   createTaskCloseGuard,
   createTaskCountOwnerLifecycle,
 } from "./task-close.ts";
-import { isAllowedExternalUrl, isTrustedRendererNavigation, type NavigationRule } from "./window-rules.ts";
+import {
+  isAllowedExternalUrl,
+  isTrustedRendererNavigation,
+  isTrustedTaskCountSender,
+  type NavigationRule,
+} from "./window-rules.ts";
 
-export interface AppWindowsOptions {
+export interface HostWindowsOptions {
   shell: Shell;
   platform: string;
   pageAddress: string;
   navigation: NavigationRule;
   /** Links to these may open in the system's browser. */
   externalOrigins: ReadonlySet<string>;
-  /** The document of a page is gone: whatever it asked for ends. */
-  onPageLeft(pageId: number): void;
 }
 
 /** The program's windows: opened by its rules, closed only when no task is left behind unasked. */
-export function createAppWindows(options: AppWindowsOptions) {
-  const { shell, onPageLeft } = options;
+export function createHostWindows(options: HostWindowsOptions) {
+  const { shell } = options;
+  const pageLeft = createEvent<[pageId: number]>();
   const owners = new Map<number, ShellWindow>();
   let mainWindow: ShellWindow | null = null;
 
@@ -37,15 +42,15 @@ export function createAppWindows(options: AppWindowsOptions) {
     owners.set(page.id, window);
     page.onNavigationStart((inPlace, mainFrame) => {
       lifecycle.didStartNavigation(inPlace, mainFrame);
-      if (mainFrame && !inPlace) onPageLeft(page.id);
+      if (mainFrame && !inPlace) pageLeft.emit(page.id);
     });
     page.onProcessGone(() => {
       lifecycle.renderProcessGone();
-      onPageLeft(page.id);
+      pageLeft.emit(page.id);
     });
     page.onDestroyed(() => {
       lifecycle.destroyed();
-      onPageLeft(page.id);
+      pageLeft.emit(page.id);
     });
     window.onClosed(lifecycle.closed);
   }
@@ -93,6 +98,10 @@ export function createAppWindows(options: AppWindowsOptions) {
     closing,
     createWindow,
     getMainWindow,
+    /** Whether a message comes from the live page of one of these windows. */
+    isTrusted: (sender: ShellPage) => isTrustedTaskCountSender(sender, owners),
+    /** The document of a page is gone: whatever it asked for ends. */
+    onPageLeft: pageLeft.on,
     /** Whom a change of shared state is told. */
     recipients: () => [...owners.values()].map(({ page }) => page),
     focusMainWindow() {
@@ -102,6 +111,8 @@ export function createAppWindows(options: AppWindowsOptions) {
     },
   };
 }
+
+export type HostWindows = ReturnType<typeof createHostWindows>;
 
 async function confirmClose(shell: Shell, parent: ShellWindow | null, count: number): Promise<boolean> {
   const buttons = ["取消", "仍然退出"];

@@ -2,7 +2,8 @@ import { existsSync, mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { type HostProcess, startHost } from "./main.ts";
+import type { HostProcess } from "./context.ts";
+import { startHost } from "./main.ts";
 import { createFakeShell, type FakeShellOptions } from "./shell/fake.ts";
 
 interface Start extends FakeShellOptions {

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { LibraryAssetCommit, ProjectAssetCommit } from "#lib/assets/records.ts";
+import { createDoor } from "../channels.ts";
 import { createFakeShell, type FakePage } from "../shell/fake.ts";
 import type { ShellPage } from "../shell/types.ts";
 import { registerLibraryAssetIpc } from "./library-channels.ts";
@@ -22,18 +23,15 @@ async function setUp() {
     FakePage,
   ];
   const pages: ShellPage[] = [page, other];
-  const access = {
-    channels: shell.channels,
-    isTrustedSender: (sender: ShellPage) => pages.includes(sender),
-    recipients: () => pages,
-  };
+  const door = createDoor(shell.channels, (sender) => pages.includes(sender));
+  const access = { door, recipients: () => pages };
   const projects = createProjectAssetStore();
   const library = createLibraryAssetStore({ root: join(root, "library") });
   const removers = [
     registerProjectAssetIpc({ ...access, store: projects }),
     registerLibraryAssetIpc({ ...access, store: library }),
+    registerProjectWorkspaceIpc(door, root),
   ];
-  registerProjectWorkspaceIpc({ ...access, root });
   const close = async () => {
     for (const remove of removers) remove();
     await Promise.all([projects.close(), library.close()]);

@@ -1,8 +1,8 @@
 import type { LibraryAssetImportInput, LibraryAssetWriteInput } from "#lib/assets/records.ts";
-import { LIBRARY_ASSET_CHANNELS as CHANNELS } from "#lib/desktop/channels.ts";
+import { LIBRARY_ASSETS } from "#lib/desktop/assets.ts";
 import type { LibraryFileAssetRef } from "../../web/src/types/media.ts";
-import { noArguments } from "../channels.ts";
-import { type AssetChannelOptions, assetDoor, pushTo, reply } from "./asset-door.ts";
+import { noArguments, pushTo } from "../channels.ts";
+import { type AssetChannelOptions, assetDoor, reply } from "./asset-door.ts";
 import type { LibraryAssetStore } from "./library-store.ts";
 import { payloadReader } from "./payload.ts";
 
@@ -56,37 +56,37 @@ const done = async (task: Promise<void>): Promise<true> => {
 /** Serves the shared library, and tells every window of changes from now on. */
 export function registerLibraryAssetIpc(options: AssetChannelOptions<LibraryAssetStore>): () => void {
   const { store, recipients } = options;
-  const door = assetDoor(options);
+  const door = assetDoor(options.door);
   // A library that can't be watched still answers requests.
-  const watching = store.watch(pushTo(recipients, CHANNELS.changed)).catch(() => undefined);
+  const watching = store.watch(pushTo(recipients, LIBRARY_ASSETS.onChanged)).catch(() => undefined);
   const removers = [
-    door.handle(CHANNELS.list, noArguments, () => reply(store.list())),
+    door.handle(LIBRARY_ASSETS.list, noArguments, () => reply(store.list())),
     door.handle(
-      CHANNELS.write,
+      LIBRARY_ASSETS.write,
       ([input]) => [writeInput(input)],
       ([input]) => reply(store.write(input)),
     ),
     door.handle(
-      CHANNELS.importPath,
+      LIBRARY_ASSETS.importPath,
       ([input]) => [importInput(input)],
       ([input]) => reply(store.importPath(input)),
     ),
     door.handle(
-      CHANNELS.read,
+      LIBRARY_ASSETS.read,
       ([input]) => [refInput(input)],
       ([input]) => reply(store.read(input)),
     ),
     door.handle(
-      CHANNELS.stat,
+      LIBRARY_ASSETS.stat,
       ([input]) => [refInput(input)],
       ([input]) => reply(store.stat(input)),
     ),
     door.handle(
-      CHANNELS.remove,
+      LIBRARY_ASSETS.remove,
       ([assetId]) => [read.text(assetId)],
       ([id]) => reply(done(store.remove(id))),
     ),
-    door.handle(CHANNELS.markLegacyMigrated, noArguments, () => reply(done(store.markLegacyMigrated()))),
+    door.handle(LIBRARY_ASSETS.markLegacyMigrated, noArguments, () => reply(done(store.markLegacyMigrated()))),
   ];
   return () => {
     void watching.then((off) => off?.());

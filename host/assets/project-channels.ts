@@ -7,9 +7,10 @@ import {
   type ProjectAssetSource,
   type ProjectAssetWriteInput,
 } from "#lib/assets/records.ts";
-import { PROJECT_ASSET_CHANNELS as CHANNELS } from "#lib/desktop/channels.ts";
+import { PROJECT_ASSETS } from "#lib/desktop/assets.ts";
 import { SCRIPT_SOURCE_ROLES } from "../../web/src/types/remote-task.ts";
-import { type AssetChannelOptions, assetDoor, pushTo, reply } from "./asset-door.ts";
+import { pushTo } from "../channels.ts";
+import { type AssetChannelOptions, assetDoor, reply } from "./asset-door.ts";
 import { payloadReader } from "./payload.ts";
 import type { ProjectAssetStore } from "./project-store.ts";
 
@@ -83,47 +84,47 @@ function restoreInput(value: unknown): ProjectAssetRestoreInput {
 /** Serves the files of projects, and tells every window of changes. */
 export function registerProjectAssetIpc(options: AssetChannelOptions<ProjectAssetStore>): () => void {
   const { store, recipients } = options;
-  const door = assetDoor(options);
+  const door = assetDoor(options.door);
   // One for each project, however often the page is loaded again: two would tell every change twice.
   const forwards = new Map<string, () => void>();
   const removers = [
     door.handle(
-      CHANNELS.write,
+      PROJECT_ASSETS.write,
       ([input]) => [writeInput(input)],
       ([input]) => reply(store.writeBytes(input)),
     ),
     door.handle(
-      CHANNELS.importPath,
+      PROJECT_ASSETS.importPath,
       ([input]) => [importPathInput(input)],
       ([input]) => reply(store.importPath(input)),
     ),
     door.handle(
-      CHANNELS.read,
+      PROJECT_ASSETS.read,
       ([input]) => [readInput(input)],
       ([input]) => reply(store.read(input)),
     ),
     door.handle(
-      CHANNELS.stat,
+      PROJECT_ASSETS.stat,
       ([input]) => [readInput(input)],
       ([input]) => reply(store.stat(input)),
     ),
     door.handle(
-      CHANNELS.restore,
+      PROJECT_ASSETS.restore,
       ([input]) => [restoreInput(input)],
       ([input]) => reply(store.restore(input)),
     ),
     door.handle(
-      CHANNELS.watch,
+      PROJECT_ASSETS.watch,
       ([projectId, workspacePath]) => [read.text(projectId), read.text(workspacePath)],
       async ([projectId, workspacePath]) => {
-        const off = await store.watch(projectId, workspacePath, pushTo(recipients, CHANNELS.changed));
+        const off = await store.watch(projectId, workspacePath, pushTo(recipients, PROJECT_ASSETS.onChanged));
         forwards.get(projectId)?.();
         forwards.set(projectId, off);
         return { ok: true, value: true };
       },
     ),
     door.handle(
-      CHANNELS.unwatch,
+      PROJECT_ASSETS.unwatch,
       ([projectId]) => [read.text(projectId)],
       async ([projectId]) => {
         forwards.delete(projectId);

@@ -1,8 +1,9 @@
 import { cp, mkdir, readdir, realpath } from "node:fs/promises";
 import { isAbsolute, join, resolve } from "node:path";
 import { PROJECT_ID_PATTERN, sanitizeWorkspaceDirName } from "#lib/assets/names.ts";
-import { WORKSPACE_CHANNELS as CHANNELS } from "#lib/desktop/channels.ts";
-import { assetDoor, type DoorInput } from "./asset-door.ts";
+import { WORKSPACE } from "#lib/desktop/assets.ts";
+import type { Door } from "../channels.ts";
+import { assetDoor } from "./asset-door.ts";
 import { listedFiles, resolveAssetPath } from "./asset-folder.ts";
 import { isMissingError, isRegularFile, publish, stageCopy, withinRoot } from "./files.ts";
 import { assertOwner, MANIFEST_DIRECTORY, manifestPath, readManifestAt } from "./manifest.ts";
@@ -106,17 +107,22 @@ export function parseRelocationInput(value: unknown): WorkspaceRelocationInput {
   };
 }
 
-/** These channels stay until the process ends. */
-export function registerProjectWorkspaceIpc({ root, ...options }: DoorInput & { root: string }): void {
-  const door = assetDoor(options);
-  door.handle(
-    CHANNELS.ensure,
-    ([projectId, title]) => [read.looseText(projectId), read.looseText(title)],
-    async ([projectId, title]) => ({ ok: true, path: await ensureWorkspaceDir(root, projectId, title) }),
-  );
-  door.handle(
-    CHANNELS.relocate,
-    ([input]) => [parseRelocationInput(input)],
-    async ([input]) => ({ ok: true, ...(await relocateProjectWorkspace(input)) }),
-  );
+/** Serves the folders of projects, all below one. */
+export function registerProjectWorkspaceIpc(hostDoor: Door, root: string): () => void {
+  const door = assetDoor(hostDoor);
+  const removers = [
+    door.handle(
+      WORKSPACE.ensureProjectWorkspace,
+      ([projectId, title]) => [read.looseText(projectId), read.looseText(title)],
+      async ([projectId, title]) => ({ ok: true, path: await ensureWorkspaceDir(root, projectId, title) }),
+    ),
+    door.handle(
+      WORKSPACE.relocateWorkspace,
+      ([input]) => [parseRelocationInput(input)],
+      async ([input]) => ({ ok: true, ...(await relocateProjectWorkspace(input)) }),
+    ),
+  ];
+  return () => {
+    for (const remove of removers) remove();
+  };
 }

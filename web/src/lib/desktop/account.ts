@@ -1,3 +1,5 @@
+import { ask, push } from "./channel.ts";
+
 export type AccountErrorCode =
   | "auth_start_failed"
   | "auth_callback_invalid"
@@ -61,3 +63,22 @@ export interface ReleaseState {
 }
 
 export const INITIAL_RELEASE_STATE: ReleaseState = { status: "idle", policy: null, checkedAt: null };
+
+export const ACCOUNT = {
+  getState: ask<[], AccountState>("account:get-state", 0),
+  signIn: ask<[], void>("account:sign-in", 0),
+  retrySignIn: ask<[], void>("account:retry-sign-in", 0),
+  cancelSignIn: ask<[], void>("account:cancel-sign-in", 0),
+  signOut: ask<[], void>("account:sign-out", 0),
+  refresh: ask<[], void>("account:refresh", 0),
+  openAccountPage: ask<[], void>("account:open-page", 0),
+  getReferralInfo: ask<[], ReferralInfo>("account:referral-info", 0),
+  onChanged: push<AccountState>("account:changed"),
+};
+
+export const APP_RELEASE = {
+  getState: ask<[], ReleaseState>("app-release:get-state", 0),
+  refresh: ask<[], ReleaseState>("app-release:refresh", 0),
+  openDownload: ask<[], void>("app-release:open-download", 0),
+  onChanged: push<ReleaseState>("app-release:state-changed"),
+};

@@ -1,3 +1,6 @@
+import type { ContentReply, Outcome } from "./agent.ts";
+import { ask } from "./channel.ts";
+
 export type SkillSourceKey = "app" | "piProject" | "agentsProject" | "piGlobal" | "agentsGlobal";
 
 /** Which folders besides the program's own are searched for skills. */
@@ -58,3 +61,15 @@ export interface SkillWriteInput {
 
 /** Nothing when the folder holds no skill. */
 export type SkillImportReply = { name: string; error?: string } | null;
+
+export const SKILLS = {
+  configure: ask<[preferences: SkillSourcePreferences], SkillSnapshotResult>("skills:configure", 1),
+  scan: ask<[force: boolean], SkillSnapshotResult>("skills:scan", 1),
+  read: ask<[name: string], SkillDetail | null>("skills:read", 1),
+  readFile: ask<[name: string, relativePath?: string], ContentReply>("skills:read-file", 2),
+  write: ask<[name: string, input: SkillWriteInput], Outcome>("skills:write", 2),
+  importSkill: ask<[sourcePath: string], SkillImportReply>("skills:import", 1),
+  remove: ask<[name: string], { ok: boolean }>("skills:remove", 1),
+  seed: ask<[], Outcome>("skills:seed", 0),
+  pickFolder: ask<[], string | null>("skills:pick-folder", 0),
+};

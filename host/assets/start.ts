@@ -1,0 +1,29 @@
+import type { HostContext } from "../context.ts";
+import { registerLibraryAssetIpc } from "./library-channels.ts";
+import { createLibraryAssetStore, type LibraryAssetStore } from "./library-store.ts";
+import { registerProjectAssetIpc } from "./project-channels.ts";
+import { createProjectAssetStore, type ProjectAssetStore } from "./project-store.ts";
+import { registerProjectWorkspaceIpc } from "./workspace.ts";
+
+/** The files of projects and of the library. */
+export async function startAssets({ door, folders, windows: { recipients } }: HostContext): Promise<{
+  stop(): Promise<void>;
+  projectFiles: ProjectAssetStore;
+  library: LibraryAssetStore;
+}> {
+  const projectFiles = createProjectAssetStore();
+  const library = createLibraryAssetStore({ root: folders.library });
+  const removers = [
+    registerProjectWorkspaceIpc(door, folders.workspaces),
+    registerProjectAssetIpc({ door, recipients, store: projectFiles }),
+    registerLibraryAssetIpc({ door, recipients, store: library }),
+  ];
+  return {
+    projectFiles,
+    library,
+    async stop() {
+      for (const remove of removers) remove();
+      await Promise.all([library.close(), projectFiles.close()]);
+    },
+  };
+}
