@@ -8,10 +8,11 @@ import type {
   ExtensionUIContext,
   ToolDefinition,
 } from "@earendil-works/pi-coding-agent";
-import type { ApprovalDetail } from "#lib/agent/requests.ts";
+import type { ApprovalDetail, UserInputForm } from "#lib/agent/requests.ts";
 import type {
   AgentApprovalDecision,
   AgentApprovalMode,
+  AgentFormAnswer,
   AgentModelConfig,
   AgentPromptInput,
   AgentSessionEnvelope,
@@ -54,10 +55,13 @@ export interface SessionRuntimeState {
 /** A session that is open for its callers. Its runtime comes with the first need: loading one holds the whole host. */
 export interface SessionRuntimeItem {
   readonly state: SessionRuntimeState;
+  file: string;
   title: string;
   createdAt: number;
   updatedAt: number;
   status: AgentSessionStatus;
+  /** What its run waits for. */
+  waiting: { approval: boolean; input: boolean };
   running?: { runtime: AgentSessionRuntime; session: AgentSession; unsubscribe(): void };
 }
 
@@ -84,8 +88,13 @@ interface RequestBroker<Answer> {
   disposeSession(sessionId: string): void;
   dispose(): void;
 }
+/** How extensions reach the user. */
+export interface AgentUIContext extends ExtensionUIContext {
+  /** Nothing when the user skips it or the signal ends it. */
+  form(form: UserInputForm, signal?: AbortSignal): Promise<AgentFormAnswer[] | undefined>;
+}
 export interface UserInputBroker extends RequestBroker<AgentUserInputResponse> {
-  createContext(sessionId: () => string): ExtensionUIContext;
+  createContext(sessionId: () => string): AgentUIContext;
 }
 export interface ApprovalBroker extends RequestBroker<AgentApprovalDecision> {
   /** Nothing when it ended without a decision: by the signal of its run or with its session. */
@@ -110,8 +119,8 @@ export type DispatchPrompt = (input: PromptDispatchInput) => Promise<Outcome>;
 
 /** The skills that a prompt may call. */
 export interface AgentSkills {
-  /** Those of now, with their block for the system prompt. */
-  agentSnapshot(): Promise<{ ok: true; names: readonly string[]; promptBlock: string } | { ok: false; error: string }>;
+  /** Brings a command at the start of a prompt into its one form. The block lists the skills for the system prompt. */
+  prepareTurn(text: string): Promise<{ text: string; promptBlock: string; refusal?: string }>;
 }
 
 /** The canvas as the agent works on it. */

@@ -24,11 +24,16 @@ export interface UserInputQuestion {
   placeholder?: string;
   default?: string | string[];
 }
+export interface UserInputForm {
+  title?: string;
+  description?: string;
+  questions: UserInputQuestion[];
+}
 export type UserInputDetail =
   | { method: "select"; title: string; options: string[] }
   | { method: "input"; title: string; placeholder?: string }
   | { method: "confirm"; title: string; message: string }
-  | { method: "form"; title?: string; description?: string; questions: UserInputQuestion[] };
+  | ({ method: "form" } & UserInputForm);
 export type UserInputRequest = UserInputDetail & { requestId: string };
 
 type Resolved = { type: "resolved"; requestId: string };
