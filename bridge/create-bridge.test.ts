@@ -79,7 +79,7 @@ test("without a cloud there is neither account nor managed models", () => {
   expect(bridge.platform).toBe("linux");
 });
 
-test("context is told without waiting, and a failure of it stays silent; other failures arrive", async () => {
+test("context is told without waiting; a question that fails brings the host's reason", async () => {
   const { bridge, replies } = setUp();
   replies["agent:abort"] = new Error("没有会话");
   expect(bridge.agent.setProjects([])).toBeUndefined();

@@ -20,11 +20,6 @@ export interface HostContext {
   signInLinks: DesktopAuthCallbackRouter;
 }
 
-/** What a room gives back: beside its end stands what it lends to others. */
-export interface Room {
-  stop(): void | Promise<void>;
-}
-
 /** Nothing runs yet, so tests of a room make theirs here too, on a shell in memory. */
 export function createHostContext(shell: Shell, { env, platform }: HostProcess, home: string): HostContext {
   const development = !shell.packaged;

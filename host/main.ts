@@ -4,8 +4,9 @@ import { ACCOUNT, APP_RELEASE, INITIAL_RELEASE_STATE } from "#lib/desktop/accoun
 import { TASKS } from "#lib/desktop/tasks.ts";
 import { startAssets } from "./assets/start.ts";
 import { messageOf, noArguments } from "./channels.ts";
-import { createHostContext, type HostProcess, type Room } from "./context.ts";
+import { createHostContext, type HostProcess } from "./context.ts";
 import { startFetchProxy } from "./fetch-proxy.ts";
+import { createRooms } from "./rooms.ts";
 import type { Shell } from "./shell/types.ts";
 import { DESKTOP_SCHEME, registerDesktopAuthDeepLinks } from "./sign-in-links.ts";
 import { normalizeCount } from "./task-close.ts";
@@ -17,13 +18,7 @@ export async function startHost(shell: Shell, system: HostProcess, home = homedi
   const { door, folders, windows } = host;
   if (!registerDesktopAuthDeepLinks(shell, host.signInLinks, shell.argv, windows.focusMainWindow)) return;
 
-  const rooms: Room[] = [];
-  /** Keeps a room for its end, and hands on what it lends to the rooms after it. */
-  const open = async <R extends Room>(starting: Promise<R>): Promise<R> => {
-    const room = await starting;
-    rooms.push(room);
-    return room;
-  };
+  const rooms = createRooms();
 
   shell.onBeforeQuit((cancel) => {
     if (windows.closing.isForceClosing()) return;
@@ -33,7 +28,7 @@ export async function startHost(shell: Shell, system: HostProcess, home = homedi
   shell.onAllWindowsClosed(() => {
     if (system.platform !== "darwin") shell.quit();
   });
-  shell.onWillQuit(() => stopAll(rooms));
+  shell.onWillQuit(() => rooms.stop());
 
   try {
     await shell.ready();
@@ -42,9 +37,9 @@ export async function startHost(shell: Shell, system: HostProcess, home = homedi
 
     // The order of the rooms: account, managed models, skills, files, agent, network, releases.
     door.handle(ACCOUNT.getState, noArguments, () => ({ state: "signed-out" }));
-    await open(startAssets(host));
+    await rooms.open(startAssets(host));
     await createAgentSessionFolder(shell, folders.agentSessions);
-    await open(startFetchProxy(host));
+    await rooms.open(startFetchProxy(host));
     door.handle(APP_RELEASE.getState, noArguments, () => INITIAL_RELEASE_STATE);
 
     door.listen(
@@ -62,17 +57,6 @@ export async function startHost(shell: Shell, system: HostProcess, home = homedi
     await shell.errorBox("lumavane 启动失败", messageOf(failure));
     system.exitCode = 1;
     shell.quit();
-  }
-}
-
-/** The last first: a room may use those that were there before it. */
-async function stopAll(rooms: Room[]): Promise<void> {
-  for (const room of rooms.reverse()) {
-    try {
-      await room.stop();
-    } catch (failure) {
-      console.error("[host] a room didn't stop:", failure);
-    }
   }
 }
 
