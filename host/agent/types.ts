@@ -4,7 +4,6 @@ import type {
   AgentSessionRuntime,
   CreateAgentSessionRuntimeFactory,
   CreateAgentSessionRuntimeResult,
-  ExtensionFactory,
   ExtensionUIContext,
   ToolDefinition,
 } from "@earendil-works/pi-coding-agent";
@@ -133,6 +132,5 @@ export interface AgentKnowledge {
   skills?: AgentSkills;
   /** The block for the system prompt of one live session. */
   readMemory?(workspacePath: string | undefined): Promise<string>;
-  extensions?(state: SessionRuntimeState): ExtensionFactory[];
   tools?(state: SessionRuntimeState, session: () => AgentSession | undefined): ToolDefinition[];
 }

@@ -1,0 +1,93 @@
+import type { AgentSession, ToolDefinition } from "@earendil-works/pi-coding-agent";
+import { createApprovalGate } from "./extensions/approvals.ts";
+import { ASK_USER_TOOL_SUMMARY, createQuestionExtension } from "./extensions/questions.ts";
+import { createSessionExtension } from "./extensions/session.ts";
+import { createWaitExtension, WAIT_TOOL_SUMMARY } from "./extensions/wait.ts";
+import type { WaitClock, WaitStatusSource } from "./extensions/wait-for-nodes.ts";
+import type { AgentModels } from "./models/resolve.ts";
+import { createSessionToolSelection } from "./sessions/tool-selection.ts";
+import type {
+  AgentCanvas,
+  AgentKnowledge,
+  ApprovalBroker,
+  CreateRuntime,
+  SendEnvelope,
+  ToolSummary,
+  UserInputBroker,
+} from "./types.ts";
+
+export interface RuntimeParts {
+  models: Pick<AgentModels, "runtime">;
+  approvals: Pick<ApprovalBroker, "request">;
+  userInput: Pick<UserInputBroker, "createContext">;
+  send: SendEnvelope;
+  canvas?: AgentCanvas | undefined;
+  knowledge?: Pick<AgentKnowledge, "tools"> | undefined;
+  /** What is known of generations; without it the agent can wait for the clock alone. */
+  waitStatus?: WaitStatusSource | undefined;
+  clock?: WaitClock | undefined;
+}
+
+/** Builds a session with all that the program gives to its agent. */
+export function createRuntimeFactory(parts: RuntimeParts): CreateRuntime {
+  return async ({ cwd, agentDir, sessionManager, sessionStartEvent, model, state }) => {
+    if (!model) throw new Error("模型未配置：请先调用 setModelConfig");
+    const [{ createAgentSessionFromServices, createAgentSessionServices, SettingsManager }, modelRuntime] =
+      await Promise.all([import("@earendil-works/pi-coding-agent"), parts.models.runtime()]);
+
+    let session: AgentSession | undefined;
+    const tools = [parts.canvas, parts.knowledge].flatMap((room) => room?.tools?.(state, () => session) ?? []);
+    const allTools = [...tools.map(summaryOf), ASK_USER_TOOL_SUMMARY, WAIT_TOOL_SUMMARY];
+    const { registeredNames, activeNames, activeTools } = createSessionToolSelection(allTools, model);
+    state.allTools = allTools;
+    state.tools = activeTools;
+
+    const ui = parts.userInput.createContext(() => state.sessionId);
+    const services = await createAgentSessionServices({
+      cwd,
+      agentDir,
+      modelRuntime,
+      settingsManager: SettingsManager.inMemory({
+        // Otherwise some services hear of the runtime's maker.
+        enableInstallTelemetry: false,
+        // Some models think for long before their first word.
+        httpIdleTimeoutMs: 0,
+      }),
+      resourceLoaderOptions: {
+        extensionFactories: [
+          createSessionExtension(state, parts.send),
+          createQuestionExtension(ui),
+          createWaitExtension({ status: parts.waitStatus, clock: parts.clock }),
+          createApprovalGate(state, parts.approvals),
+        ],
+        noExtensions: true,
+        noSkills: true,
+        noPromptTemplates: true,
+        noThemes: true,
+        noContextFiles: true,
+      },
+    });
+    const created = await createAgentSessionFromServices({
+      services,
+      sessionManager,
+      ...(sessionStartEvent ? { sessionStartEvent } : {}),
+      model,
+      tools: registeredNames,
+      customTools: tools,
+    });
+    session = created.session;
+    await session.bindExtensions({
+      uiContext: ui,
+      mode: "rpc",
+      onError: (failure) => console.error("[agent] extension failed:", failure.event, failure.error),
+    });
+    session.setActiveToolsByName(activeNames);
+    return { ...created, services, diagnostics: services.diagnostics };
+  };
+}
+
+const summaryOf = ({ name, label, promptSnippet }: ToolDefinition): ToolSummary => ({
+  name,
+  label,
+  ...(promptSnippet ? { promptSnippet } : {}),
+});
