@@ -225,6 +225,8 @@ export const AGENT = {
     "agent:read-session-entries",
     2,
   ),
+  /** The user turns to the composer: loads what the next prompt needs. Without an id for a conversation to come. */
+  prepare: ask<[sessionId?: string | null], Outcome>("agent:prepare", 1),
   prompt: ask<[sessionId: string, input: AgentPromptInput, options?: { explicitSkillName: string }], Outcome>(
     "agent:prompt",
     3,

@@ -1,0 +1,65 @@
+import type { AgentSession, AgentSessionEvent } from "@earendil-works/pi-coding-agent";
+import { fieldsOf, isText } from "#lib/agent/plain.ts";
+
+/** Each piece of an answer brings the whole answer: more often than this nobody sees it, and it would block the way. */
+const UPDATE_INTERVAL = 50;
+
+/**
+ * Hands on what happens in a session, with what the page doesn't use left out, and tells of each message once it is
+ * stored: the runtime itself reports only the entries of extensions.
+ */
+export function forwardEvents(session: AgentSession, push: (event: { type: string }) => void): () => void {
+  let latest: object | undefined;
+  let timer: NodeJS.Timeout | undefined;
+  let pushedAt = Number.NEGATIVE_INFINITY;
+  const flush = () => {
+    clearTimeout(timer);
+    timer = undefined;
+    if (!latest) return;
+    const message = latest;
+    latest = undefined;
+    pushedAt = performance.now();
+    push({ type: "message_update", message } as { type: string });
+  };
+  const unsubscribe = session.subscribe((event) => {
+    if (event.type === "message_update") {
+      latest = event.message;
+      const wait = pushedAt + UPDATE_INTERVAL - performance.now();
+      if (wait <= 0) flush();
+      else timer ??= setTimeout(flush, wait);
+      return;
+    }
+    flush();
+    push(forPage(event));
+    if (event.type !== "message_end") return;
+    // The runtime stores it right after its listeners, and goes on only later.
+    queueMicrotask(() => {
+      const entry = session.sessionManager.getLeafEntry();
+      if (entry?.type === "message" && entry.message === event.message) {
+        push({ type: "entry_appended", entry: withoutPictures(entry) } as { type: string });
+      }
+    });
+  });
+  return () => {
+    unsubscribe();
+    clearTimeout(timer);
+  };
+}
+
+function forPage(event: AgentSessionEvent): { type: string } {
+  // Of a whole run only the last answer is read, for its token counts.
+  const shown =
+    event.type === "agent_end"
+      ? { ...event, messages: event.messages.filter(({ role }) => role === "assistant").slice(-1) }
+      : event;
+  return withoutPictures(shown);
+}
+
+/** The same value with empty pictures: they are for the model, the page shows its own. */
+export function withoutPictures<T>(value: T): T {
+  if (Array.isArray(value)) return value.map(withoutPictures) as T;
+  const fields = fieldsOf(value);
+  if (!fields || Object.getPrototypeOf(fields) !== Object.prototype) return value;
+  if (fields.type === "image" && isText(fields.data) && isText(fields.mimeType)) return { ...fields, data: "" } as T;
+  return Object.fromEntries(Object.entries(fields).map(([name, field]) => [name, withoutPictures(field)])) as T;
+}

@@ -1,0 +1,147 @@
+import { readdir, readFile, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { expect, test } from "vitest";
+import type { AgentSessionEntry } from "#lib/desktop/agent.ts";
+import { CANVAS, startModel, startRegistry, temporaryHome } from "./test-agent.ts";
+
+type Event = { type: string; message?: { role: string; content: { text?: string }[] }; entry?: { message?: unknown } };
+
+const said = (entries: AgentSessionEntry[]) =>
+  entries.filter(({ text }) => text).map(({ role, text }) => `${role}: ${text}`);
+
+test("a conversation is answered, kept in one file and goes on after a restart", async () => {
+  const home = await temporaryHome();
+  const model = await startModel(
+    (say) => say("Three shots."),
+    (say) => say("Still three."),
+  );
+  const first = startRegistry(home);
+  const { sessionId } = await first.registry.createSession({ scope: CANVAS, title: "  " });
+  expect(await first.registry.prompt(sessionId, "How many?")).toEqual({
+    ok: false,
+    error: "模型未配置：请先调用 setModelConfig",
+  });
+  first.registry.setModelConfig(model.config);
+  expect(await first.registry.prompt(sessionId, "How many shots?")).toEqual({ ok: true });
+
+  const events = first.sent.map(({ payload }) => payload as Event);
+  const stored = events.filter(({ type }) => type === "entry_appended");
+  expect(stored).toHaveLength(2);
+  for (const entry of stored) {
+    expect(events[events.indexOf(entry) - 1]).toMatchObject({ type: "message_end", message: entry.entry?.message });
+  }
+  expect(events.at(-1)?.type).toBe("agent_settled");
+  await first.registry.dispose();
+
+  const folder = join(home, "agent-sessions");
+  const [name = "", ...others] = await readdir(folder);
+  expect(others).toEqual([]);
+  expect((await stat(join(folder, name))).mode & 0o777).toBe(0o600);
+  expect((await readFile(join(folder, name), "utf8")).split("\n")[0]).toContain('"version":3');
+
+  const second = startRegistry(home);
+  second.registry.setModelConfig(model.config);
+  const { sessions } = await second.registry.listSessions(CANVAS);
+  expect(sessions).toMatchObject([{ sessionId, title: "新 Agent 会话", status: "idle" }]);
+  expect((await second.registry.listSessions({ ...CANVAS, canvasId: "other" })).sessions).toEqual([]);
+  const { entries } = await second.registry.openSession(sessionId);
+  expect(said(entries)).toEqual(["user: How many shots?", "assistant: Three shots."]);
+  expect(await second.registry.prompt(sessionId, "Sure?")).toEqual({ ok: true });
+  expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain("Three shots.");
+  expect(said((await second.registry.openSession(sessionId)).entries)).toHaveLength(4);
+  await second.registry.dispose();
+  model.close();
+});
+
+test("a stop ends what runs, what waits and what is still on its way", async () => {
+  const hangs = (say: (text: string) => void) => {
+    say("Well");
+    return new Promise<void>(() => {});
+  };
+  const model = await startModel(hangs, (say) => say("Here."));
+  const { registry } = startRegistry(await temporaryHome());
+  registry.setModelConfig(model.config);
+  const { sessionId } = await registry.createSession({ scope: CANVAS });
+  const statusNow = () => registry.get(sessionId)?.status;
+
+  const running = registry.prompt(sessionId, "Talk");
+  await expect.poll(() => model.requests.length, { timeout: 20_000 }).toBe(1);
+  const waiting = registry.prompt(sessionId, "And this");
+  await expect.poll(() => registry.get(sessionId)?.running?.session.pendingMessageCount).toBe(1);
+  await registry.abort(sessionId);
+  expect(statusNow()).toBe("interrupted");
+  expect(await Promise.all([running, waiting])).toEqual([{ ok: true }, { ok: true }]);
+
+  const early = registry.prompt(sessionId, "Too early");
+  await registry.abort(sessionId);
+  expect(await early).toEqual({ ok: true });
+  expect(model.requests).toHaveLength(1);
+
+  expect(await Promise.all(["One", "Two"].map((text) => registry.prompt(sessionId, text)))).toEqual([
+    { ok: true },
+    { ok: true },
+  ]);
+  expect(model.requests).toHaveLength(3);
+  expect(said((await registry.openSession(sessionId)).entries)).toEqual([
+    "user: Talk",
+    "assistant: Well",
+    "user: Too early",
+    "user: One",
+    "assistant: Here.",
+    "user: Two",
+    "assistant: Here.",
+  ]);
+  await registry.dispose();
+  model.close();
+});
+
+test("a long answer reaches the page twenty times a second, and whole before what follows", async () => {
+  const model = await startModel(async (say) => {
+    for (let piece = 0; piece < 500; piece += 1) {
+      say(`${piece} `);
+      if (piece % 10 === 0) await wait(10);
+    }
+  });
+  const { registry, sent } = startRegistry(await temporaryHome());
+  registry.setModelConfig(model.config);
+  const { sessionId } = await registry.createSession({ scope: CANVAS });
+  const began = performance.now();
+  await registry.prompt(sessionId, "Count");
+  const seconds = (performance.now() - began) / 1000;
+  const events = sent.map(({ payload }) => payload as Event);
+  const updates = events.filter(({ type }) => type === "message_update");
+  expect(updates.length).toBeGreaterThan(2);
+  expect(updates.length).toBeLessThan(20 * seconds + 2);
+  expect(updates.every((update) => !("assistantMessageEvent" in update))).toBe(true);
+  expect(updates.at(-1)?.message?.content[0]?.text).toMatch(/ 499 $/);
+  await registry.dispose();
+  model.close();
+});
+
+test("the files of a prompt stand right before its message, also when it had to wait", async () => {
+  const model = await startModel((say) => wait(300).then(() => say("Yes.")));
+  const { registry } = startRegistry(await temporaryHome());
+  registry.setModelConfig(model.config);
+  const { sessionId } = await registry.createSession({ scope: CANVAS });
+  const file = {
+    assetId: "a",
+    relativePath: "files/a.png",
+    name: "a.png",
+    kind: "image",
+    mimeType: "image/png",
+    size: 3,
+  };
+  await registry.prepare(sessionId);
+  const first = registry.prompt(sessionId, "First");
+  await expect.poll(() => model.requests.length).toBe(1);
+  await Promise.all([first, registry.prompt(sessionId, { text: "Second", files: [file] })]);
+  const { entries } = await registry.openSession(sessionId);
+  const place = entries.findIndex(({ text }) => text?.startsWith("Second"));
+  expect(entries[place - 1]?.raw).toMatchObject({
+    customType: "lumavane.attachments",
+    data: { projectId: "film", files: [file] },
+  });
+  await registry.dispose();
+  model.close();
+});

@@ -1,0 +1,222 @@
+import { toSessionEntry } from "#lib/agent/entries.ts";
+import { DEFAULT_AGENT_APPROVAL_MODE, isUnfinished } from "#lib/agent/session.ts";
+import type {
+  AgentModelConfig,
+  AgentPromptInput,
+  AgentSessionEntry,
+  AgentSessionScope,
+  AgentSessionSummary,
+  LegacyImportReply,
+  Outcome,
+} from "#lib/desktop/agent.ts";
+import { messageOf } from "../../channels.ts";
+import type { SessionRuntimeItem } from "../types.ts";
+import { withoutPictures } from "./forwarding.ts";
+import { importLegacySessions } from "./legacy-import.ts";
+import { newestFirst, SessionFiles, type StoredSession, type UnreadableFile, unknownSession } from "./session-files.ts";
+import { createTurns, type TurnOptions } from "./turns.ts";
+import { resolveWorkspaceCwd, restoreWorkspaceCwd } from "./working-folder.ts";
+
+export interface RegistryOptions extends Omit<TurnOptions, "isCurrent" | "modelConfig" | "follow"> {
+  migrationMarker: string;
+}
+export interface OpenedSession {
+  summary: AgentSessionSummary;
+  entries: AgentSessionEntry[];
+}
+export type SessionRegistry = ReturnType<typeof createSessionRegistry>;
+
+/** The sessions that are open, by their ids, over the files of all. */
+export function createSessionRegistry({ migrationMarker, ...options }: RegistryOptions) {
+  const files = new SessionFiles(options.sessionFolder);
+  const sessions = new Map<string, SessionRuntimeItem>();
+  const openings = new Map<string, Promise<SessionRuntimeItem>>();
+  /** A canvas that moved to another project takes its conversations along. */
+  const projects = new Map<string, string>();
+  let modelConfig: AgentModelConfig | undefined;
+  let importing: Promise<unknown> = Promise.resolve();
+  let disposed = false;
+
+  const isCurrent = (item: SessionRuntimeItem) => sessions.get(item.state.sessionId) === item && !item.state.replacing;
+  const turns = createTurns({
+    ...options,
+    isCurrent,
+    modelConfig: () => modelConfig,
+    follow(item, sessionId) {
+      sessions.delete(item.state.sessionId);
+      item.state.sessionId = sessionId;
+      sessions.set(sessionId, item);
+    },
+  });
+
+  const scopeNow = ({ projectId, canvasId }: AgentSessionScope): AgentSessionScope => ({
+    projectId: projects.get(canvasId) ?? projectId,
+    canvasId,
+  });
+  const isOf = (scope: AgentSessionScope | undefined) => (session: AgentSessionSummary) =>
+    !scope || session.scope.canvasId === scope.canvasId;
+
+  function summaryOf(item: SessionRuntimeItem): AgentSessionSummary {
+    const { state, title, createdAt, updatedAt, status } = item;
+    return {
+      sessionId: state.sessionId,
+      title,
+      scope: state.scope,
+      createdAt,
+      updatedAt,
+      status,
+      hasUnfinishedOperation: isUnfinished(status),
+    };
+  }
+
+  async function goLive(stored: StoredSession): Promise<SessionRuntimeItem> {
+    const { sessionId, scope, file, title, createdAt, updatedAt } = stored;
+    const workspacePath = await restoreWorkspaceCwd(stored.workspacePath, "");
+    if (disposed) throw new Error("Agent runtime 已销毁，会话创建已取消");
+    const item: SessionRuntimeItem = {
+      state: {
+        sessionId,
+        scope: scopeNow(scope),
+        approvalMode: DEFAULT_AGENT_APPROVAL_MODE,
+        ...(workspacePath ? { workspacePath } : {}),
+        replacing: false,
+        allTools: [],
+        tools: [],
+      },
+      file,
+      title,
+      createdAt,
+      updatedAt,
+      status: "idle",
+      waiting: { approval: false, input: false },
+    };
+    sessions.set(sessionId, item);
+    return item;
+  }
+
+  /** Several callers that open one session get the same. */
+  async function open(sessionId: string): Promise<SessionRuntimeItem> {
+    const live = sessions.get(sessionId);
+    if (live) return live;
+    const opening = openings.get(sessionId) ?? files.find(sessionId).then(goLive);
+    openings.set(sessionId, opening);
+    try {
+      return await opening;
+    } finally {
+      openings.delete(sessionId);
+    }
+  }
+
+  function live(sessionId: string): SessionRuntimeItem {
+    const item = sessions.get(sessionId);
+    if (!item) throw unknownSession(sessionId);
+    if (item.state.replacing) throw new Error("Agent 会话正在替换，请稍后重试");
+    return item;
+  }
+
+  return {
+    live,
+    get: (sessionId: string) => sessions.get(sessionId),
+
+    async createSession(input: {
+      scope: AgentSessionScope;
+      title?: string;
+      workspacePath?: string;
+    }): Promise<AgentSessionSummary> {
+      const workspacePath = await resolveWorkspaceCwd(input.workspacePath);
+      projects.set(input.scope.canvasId, input.scope.projectId);
+      return summaryOf(await goLive(await files.create({ ...input, workspacePath })));
+    },
+
+    async openSession(sessionId: string): Promise<OpenedSession> {
+      const item = await open(sessionId);
+      const branch = item.running?.session.sessionManager.getBranch() ?? (await files.readBranch(item.file));
+      const entries = branch.map((entry) => toSessionEntry(withoutPictures(entry))).filter((entry) => !!entry);
+      return { summary: summaryOf(item), entries };
+    },
+
+    async closeSession(sessionId: string): Promise<void> {
+      await openings.get(sessionId)?.catch(() => {});
+      const item = sessions.get(sessionId);
+      if (!item) throw unknownSession(sessionId);
+      sessions.delete(sessionId);
+      await turns.end(item);
+    },
+
+    async listSessions(
+      scope?: AgentSessionScope,
+    ): Promise<{ sessions: AgentSessionSummary[]; unreadable: UnreadableFile[] }> {
+      if (disposed) return { sessions: [], unreadable: [] };
+      if (scope) {
+        projects.set(scope.canvasId, scope.projectId);
+        for (const { state } of sessions.values()) state.scope = scopeNow(state.scope);
+      }
+      const found = await files
+        .list()
+        .catch((failure) => ({ sessions: [], unreadable: [{ file: files.folder, error: messageOf(failure) }] }));
+      const summaries = new Map<string, AgentSessionSummary>();
+      // Of two files with one id the newer counts, as when it is opened.
+      for (const { file: _, workspacePath: __, ...stored } of found.sessions.reverse()) {
+        summaries.set(stored.sessionId, { ...stored, scope: scopeNow(stored.scope) });
+      }
+      for (const item of sessions.values()) summaries.set(item.state.sessionId, summaryOf(item));
+      return { sessions: [...summaries.values()].filter(isOf(scope)).sort(newestFirst), unreadable: found.unreadable };
+    },
+
+    /** One import after the other: two at once would both find nothing imported yet. */
+    importLegacySessions(input: unknown): Promise<LegacyImportReply> {
+      const result = importing.then(() => importLegacySessions(input, files, migrationMarker));
+      importing = result.catch(() => {});
+      return result;
+    },
+
+    /** Counts from each session's next prompt on. */
+    setModelConfig(config: AgentModelConfig): void {
+      modelConfig = config;
+    },
+
+    /** Loads what the next prompt needs, while the user is still writing it; without an id for a conversation to come. */
+    async prepare(sessionId?: string): Promise<Outcome> {
+      return attempt(async () => {
+        if (sessionId) await turns.prepare(live(sessionId));
+        else if (modelConfig) await options.resolveModel(modelConfig);
+        return { ok: true };
+      });
+    },
+    prompt: async (sessionId: string, input: AgentPromptInput): Promise<Outcome> =>
+      attempt(() => turns.prompt(live(sessionId), input)),
+    compact: async (sessionId: string): Promise<Outcome> => attempt(() => turns.compact(live(sessionId))),
+    abort: async (sessionId: string): Promise<void> => turns.abort(live(sessionId)),
+
+    /** Whether a session waits for an answer of the user. */
+    setWaiting(sessionId: string, kind: "approval" | "input", waiting: boolean): void {
+      const item = sessions.get(sessionId);
+      if (item) turns.setWaiting(item, kind, waiting);
+    },
+
+    /** Ends what runs on a provider's models, before the user signs out of it. */
+    async abortProvider(provider: string): Promise<void> {
+      const its = [...sessions.values()].filter(({ running }) => running?.session.model?.provider === provider);
+      await Promise.all(its.map(turns.abort));
+    },
+
+    waitForIdle: async (sessionId?: string) => {
+      await Promise.all((sessionId ? [live(sessionId)] : [...sessions.values()]).map(turns.waitForIdle));
+    },
+
+    async dispose(): Promise<void> {
+      disposed = true;
+      const items = [...sessions.values()];
+      sessions.clear();
+      await Promise.allSettled(items.map(turns.end));
+    },
+  };
+}
+
+async function attempt(action: () => Promise<Outcome>): Promise<Outcome> {
+  try {
+    return await action();
+  } catch (failure) {
+    return { ok: false, error: messageOf(failure) };
+  }
+}

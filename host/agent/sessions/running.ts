@@ -1,0 +1,85 @@
+import type { AgentSession, AgentSessionRuntime } from "@earendil-works/pi-coding-agent";
+import { toSessionEntry } from "#lib/agent/entries.ts";
+import { sessionStatusFromAgentEvent } from "#lib/agent/envelope.ts";
+import type { AgentModelConfig } from "#lib/desktop/agent.ts";
+import type { CreateRuntime, ResolveModel, SendEnvelope, SessionRuntimeItem } from "../types.ts";
+import { forwardEvents, withoutPictures } from "./forwarding.ts";
+import { refreshStatus } from "./status.ts";
+import { restoreWorkspaceCwd } from "./working-folder.ts";
+
+export type Running = NonNullable<SessionRuntimeItem["running"]>;
+
+export interface RuntimeOptions {
+  sessionFolder: string;
+  agentFolder: string;
+  createRuntime: CreateRuntime;
+  resolveModel: ResolveModel;
+  send: SendEnvelope;
+  modelConfig(): AgentModelConfig | undefined;
+  isCurrent(item: SessionRuntimeItem): boolean;
+  /** The item is from now on known by another id. */
+  follow(item: SessionRuntimeItem, sessionId: string): void;
+}
+
+export const staleSession = () => new Error("Agent 会话已失效：目标会话已被替换或关闭");
+
+/** Loading it holds the host for a second or more, so it waits for the first need. */
+const loadRuntime = () => import("@earendil-works/pi-coding-agent");
+
+/** Brings a session to life, with its file and the model of now. */
+export async function startRuntime(item: SessionRuntimeItem, options: RuntimeOptions): Promise<Running> {
+  const { sessionFolder, agentFolder } = options;
+  const { createAgentSessionRuntime, SessionManager } = await loadRuntime();
+  const cwd = await restoreWorkspaceCwd(item.state.workspacePath, sessionFolder);
+  const runtime = await createAgentSessionRuntime(
+    async (input) => {
+      const config = options.modelConfig();
+      const model = config && (await options.resolveModel(config));
+      const created = await options.createRuntime({ ...input, model, state: item.state });
+      item.state.modelConfig = config;
+      return created;
+    },
+    { cwd, agentDir: agentFolder, sessionManager: SessionManager.open(item.file, sessionFolder, cwd) },
+  );
+  if (!options.isCurrent(item)) {
+    await runtime.dispose();
+    throw staleSession();
+  }
+  followReplacements(runtime, item, options);
+  return attach(runtime, item, options);
+}
+
+function attach(runtime: AgentSessionRuntime, item: SessionRuntimeItem, options: RuntimeOptions): Running {
+  const { session } = runtime;
+  const unsubscribe = forwardEvents(session, (event) => {
+    if (item.running?.session !== session || !options.isCurrent(item)) return;
+    refreshStatus(item, sessionStatusFromAgentEvent("agent", event.type, event) ?? item.status);
+    options.send({ sessionId: item.state.sessionId, kind: "agent", payload: event });
+  });
+  item.running = { runtime, session, unsubscribe };
+  return item.running;
+}
+
+/** The runtime may put a session with another id in a session's place. */
+function followReplacements(runtime: AgentSessionRuntime, item: SessionRuntimeItem, options: RuntimeOptions): void {
+  runtime.setBeforeSessionInvalidate(() => {
+    if (!options.isCurrent(item)) return;
+    item.state.replacing = true;
+    item.running?.unsubscribe();
+  });
+  runtime.setRebindSession(async (session: AgentSession) => {
+    if (!item.state.replacing) return;
+    const replacedSessionId = item.state.sessionId;
+    item.state.replacing = false;
+    options.follow(item, session.sessionId);
+    item.file = session.sessionFile ?? item.file;
+    attach(runtime, item, options);
+    refreshStatus(item);
+    const entries = session.sessionManager.getBranch().map((entry) => toSessionEntry(withoutPictures(entry)));
+    options.send({
+      sessionId: session.sessionId,
+      kind: "agent",
+      payload: { type: "session_info_changed", name: session.sessionName, replacedSessionId, entries },
+    });
+  });
+}

@@ -1,0 +1,212 @@
+import { randomUUID } from "node:crypto";
+import { createReadStream } from "node:fs";
+import { mkdir, readdir, stat, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { fieldsOf, isFilledText, isText } from "#lib/agent/plain.ts";
+import type { AgentSessionScope, AgentSessionSummary } from "#lib/desktop/agent.ts";
+import { messageOf } from "../../channels.ts";
+import { type SessionHeader, SessionLines, type StoredEntry } from "./entry-rules.ts";
+
+export const DEFAULT_SESSION_TITLE = "新 Agent 会话";
+export const unknownSession = (sessionId: string) => new Error(`Agent 会话不存在：${sessionId}`);
+
+const SCOPE = "lumavane.session-scope";
+const METADATA = "lumavane.session-metadata";
+const WORKSPACE = "lumavane.session-workspace";
+
+export interface StoredSession extends AgentSessionSummary {
+  file: string;
+  /** The folder in which it works, or none. */
+  workspacePath?: string;
+}
+export interface UnreadableFile {
+  file: string;
+  error: string;
+}
+export interface NewSession {
+  scope: AgentSessionScope;
+  title?: string;
+  sessionId?: string;
+  workspacePath?: string;
+  /** Of a conversation that comes from elsewhere, with the times that it had there. */
+  history?: { createdAt: number; updatedAt: number; messages: object[] };
+}
+
+interface Reading {
+  size: number;
+  changed: number;
+  session: Promise<StoredSession>;
+}
+
+/** The conversations of one folder, a file each. Files that break the rules are reported and never touched. */
+export class SessionFiles {
+  readonly folder: string;
+  #readings = new Map<string, Reading>();
+
+  constructor(folder: string) {
+    this.folder = folder;
+  }
+
+  async create({ scope, title, sessionId = randomUUID(), workspacePath, history }: NewSession): Promise<StoredSession> {
+    const timestamp = new Date().toISOString();
+    const file = join(this.folder, `${timestamp.replace(/[:.]/g, "-")}_${sessionId}.jsonl`);
+    const header: SessionHeader = { type: "session", version: 3, id: sessionId, timestamp, cwd: this.folder };
+    const entries = [
+      custom(SCOPE, { projectId: scope.projectId, canvasId: scope.canvasId }),
+      ...(workspacePath ? [custom(WORKSPACE, { path: workspacePath })] : []),
+      { type: "session_info", name: title?.trim() || DEFAULT_SESSION_TITLE },
+      ...(history ? [custom(METADATA, { createdAt: history.createdAt, updatedAt: history.updatedAt })] : []),
+      ...(history?.messages ?? []).map((message) => ({ type: "message", message })),
+    ];
+    const lines = [header, ...chained(entries, timestamp)].map((line) => `${JSON.stringify(line)}\n`);
+    await mkdir(this.folder, { recursive: true });
+    await writeFile(file, lines.join(""), { flag: "wx", mode: 0o600 });
+    return this.#summaryOf(file);
+  }
+
+  /** The newest first. */
+  async list(): Promise<{ sessions: StoredSession[]; unreadable: UnreadableFile[] }> {
+    const sessions: StoredSession[] = [];
+    const unreadable: UnreadableFile[] = [];
+    const files = (await this.#names()).map((name) => join(this.folder, name));
+    for (const file of this.#readings.keys()) if (!files.includes(file)) this.#readings.delete(file);
+    for (const file of files) {
+      try {
+        sessions.push(await this.#summaryOf(file));
+      } catch (failure) {
+        unreadable.push({ file, error: messageOf(failure) });
+      }
+    }
+    return { sessions: sessions.sort(newestFirst), unreadable };
+  }
+
+  /** Of several files with one id the last one that was written to. */
+  async find(sessionId: string): Promise<StoredSession> {
+    const { sessions, unreadable } = await this.list();
+    const found = sessions.find((session) => session.sessionId === sessionId);
+    if (found) return found;
+    throw unreadable[0] ? new Error(unreadable[0].error) : unknownSession(sessionId);
+  }
+
+  /** The conversation as it stands: from its beginning to the last entry, without abandoned branches. */
+  async readBranch(file: string): Promise<StoredEntry[]> {
+    const entries = new Map<string, StoredEntry>();
+    let last: StoredEntry | undefined;
+    await readEntries(file, (entry) => {
+      entries.set(entry.id, entry);
+      last = entry;
+    });
+    const branch: StoredEntry[] = [];
+    for (let entry = last; entry; entry = entries.get(entry.parentId ?? "")) branch.push(entry);
+    return branch.reverse();
+  }
+
+  async #names(): Promise<string[]> {
+    try {
+      return (await readdir(this.folder)).filter((name) => name.endsWith(".jsonl"));
+    } catch (failure) {
+      if ((failure as NodeJS.ErrnoException).code === "ENOENT") return [];
+      throw failure;
+    }
+  }
+
+  /** Files only grow, so one of the same size and time is still the same. */
+  async #summaryOf(file: string): Promise<StoredSession> {
+    const { size, mtimeMs: changed } = await stat(file);
+    const known = this.#readings.get(file);
+    if (known?.size === size && known.changed === changed) return known.session;
+    const session = summarize(file);
+    this.#readings.set(file, { size, changed, session });
+    try {
+      return await session;
+    } catch (failure) {
+      // It may have been read while its last line was being written.
+      if ((await stat(file)).size !== size) return this.#summaryOf(file);
+      throw failure;
+    }
+  }
+}
+
+export const newestFirst = (a: AgentSessionSummary, b: AgentSessionSummary): number =>
+  b.updatedAt - a.updatedAt || b.createdAt - a.createdAt || a.sessionId.localeCompare(b.sessionId);
+
+const custom = (customType: string, data: object) => ({ type: "custom", customType, data });
+
+function chained(entries: { type: string }[], timestamp: string): object[] {
+  let parentId: string | null = null;
+  return entries.map(({ type, ...fields }) => {
+    const entry = { type, id: randomUUID(), parentId, timestamp, ...fields };
+    parentId = entry.id;
+    return entry;
+  });
+}
+
+async function summarize(file: string): Promise<StoredSession> {
+  let scope: AgentSessionScope = { projectId: "", canvasId: "" };
+  let title = DEFAULT_SESSION_TITLE;
+  let latest = 0;
+  let times: Record<string, unknown> = {};
+  let workspacePath: string | undefined;
+  const { id, timestamp } = await readEntries(file, (entry) => {
+    latest = Math.max(latest, Date.parse(entry.timestamp));
+    if (entry.type === "session_info" && isFilledText(entry.name)) title = entry.name;
+    const data = fieldsOf(entry.data);
+    if (entry.type !== "custom" || !data) return;
+    const { projectId, canvasId } = data;
+    if (entry.customType === SCOPE && isText(projectId) && isText(canvasId)) scope = { projectId, canvasId };
+    if (entry.customType === METADATA) times = data;
+    if (entry.customType === WORKSPACE && isText(data.path)) workspacePath ??= data.path;
+  });
+  const started = Date.parse(timestamp);
+  const time = (value: unknown, otherwise: number) => (Number.isFinite(value) ? (value as number) : otherwise);
+  return {
+    sessionId: id,
+    title,
+    scope,
+    createdAt: time(times.createdAt, started),
+    updatedAt: time(times.updatedAt, Math.max(started, latest)),
+    status: "idle",
+    hasUnfinishedOperation: false,
+    file,
+    ...(workspacePath ? { workspacePath } : {}),
+  };
+}
+
+async function readEntries(file: string, take: (entry: StoredEntry) => void): Promise<SessionHeader> {
+  const lines = new SessionLines();
+  const check = (line: string) => {
+    try {
+      const entry = lines.read(line);
+      if (entry) take(entry);
+    } catch (failure) {
+      throw new Error(`${file} is not a valid lumavane session file: ${messageOf(failure)}`);
+    }
+  };
+  try {
+    for await (const line of linesOf(file)) check(line);
+  } catch (failure) {
+    throw (failure as NodeJS.ErrnoException).code
+      ? new Error(`Unable to read ${file}: ${messageOf(failure)}`)
+      : failure;
+  }
+  if (!lines.header) throw new Error(`${file} is not a valid lumavane session file: the file has no session header`);
+  return lines.header;
+}
+
+const LINE_END = 10;
+const PIECE = 256 * 1024;
+
+/** Piece by piece, so that the host goes on while a file full of pictures is read. Node's own line reader also splits at U+2028, which texts may hold. */
+async function* linesOf(file: string): AsyncGenerator<string> {
+  let begun: Buffer[] = [];
+  for await (const piece of createReadStream(file, { highWaterMark: PIECE }) as AsyncIterable<Buffer>) {
+    let start = 0;
+    for (let end = piece.indexOf(LINE_END); end !== -1; end = piece.indexOf(LINE_END, start)) {
+      yield Buffer.concat([...begun, piece.subarray(start, end)]).toString();
+      begun = [];
+      start = end + 1;
+    }
+    begun.push(piece.subarray(start));
+  }
+  yield Buffer.concat(begun).toString();
+}

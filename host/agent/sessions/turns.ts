@@ -1,0 +1,219 @@
+import { ATTACHMENTS_ENTRY, messageText } from "#lib/agent/entries.ts";
+import type { AgentPromptInput, Outcome } from "#lib/desktop/agent.ts";
+import { messageOf } from "../../channels.ts";
+import type { AgentKnowledge, AgentModel, DispatchPrompt, PromptController, SessionRuntimeItem } from "../types.ts";
+import { type Running, type RuntimeOptions, staleSession, startRuntime } from "./running.ts";
+import { refreshStatus } from "./status.ts";
+import { createSessionToolSelection } from "./tool-selection.ts";
+
+export interface TurnOptions extends RuntimeOptions {
+  dispatch: DispatchPrompt;
+  knowledge: Pick<AgentKnowledge, "skills" | "readMemory">;
+}
+
+/** A prompt on its way, from the call to the end of all that it set off. */
+interface Turn {
+  stop: AbortController;
+  settled: Promise<unknown>;
+}
+
+/** How long a closing session may take to write down what it was saying. */
+const LAST_WORDS = 2000;
+
+/** What is done with one open session: prompts, stops and the change of its model. */
+export function createTurns(options: TurnOptions) {
+  const { isCurrent } = options;
+  const preparations = new WeakMap<SessionRuntimeItem, Promise<Running>>();
+  const underWay = new WeakMap<SessionRuntimeItem, Set<Turn>>();
+  /** The runtime takes a prompt only when the one before it runs or waits in the queue. */
+  const accepted = new WeakMap<SessionRuntimeItem, Promise<void>>();
+
+  const turnsOf = (item: SessionRuntimeItem) => {
+    const turns = underWay.get(item) ?? new Set<Turn>();
+    underWay.set(item, turns);
+    return turns;
+  };
+  const mustBeCurrent = (item: SessionRuntimeItem) => {
+    if (!isCurrent(item)) throw staleSession();
+  };
+
+  async function bringUpToDate(item: SessionRuntimeItem): Promise<Running> {
+    const current = options.modelConfig();
+    if (!current) throw new Error("模型未配置：请先调用 setModelConfig");
+    if (!item.running) return startRuntime(item, options);
+    const { running, state } = item;
+    const { session } = running;
+    const isBusy = session.isStreaming || session.isCompacting || session.pendingMessageCount > 0;
+    const config = isBusy ? (state.modelConfig ?? current) : current;
+    const model = await options.resolveModel(config);
+    mustBeCurrent(item);
+    if (isBusy || isSameModel(model, session.model)) return running;
+    await session.setModel(model);
+    mustBeCurrent(item);
+    const { activeNames, activeTools } = createSessionToolSelection(state.allTools, model);
+    session.setActiveToolsByName(activeNames);
+    state.tools = activeTools;
+    state.modelConfig = config;
+    return running;
+  }
+
+  /** Gives the session its runtime and the model of now. Callers at one time share the work. */
+  async function prepare(item: SessionRuntimeItem): Promise<Running> {
+    const preparation = preparations.get(item) ?? bringUpToDate(item);
+    preparations.set(item, preparation);
+    try {
+      return await preparation;
+    } finally {
+      preparations.delete(item);
+    }
+  }
+
+  async function report(item: SessionRuntimeItem, failure: unknown): Promise<Outcome> {
+    const message = messageOf(failure);
+    if (isCurrent(item)) {
+      refreshStatus(item, "error");
+      options.send({ sessionId: item.state.sessionId, kind: "error", payload: { type: "error", message } });
+    }
+    return { ok: false, error: message };
+  }
+
+  function controllerOf(item: SessionRuntimeItem, { session }: Running, stopped: AbortSignal): PromptController {
+    return {
+      async prompt(input) {
+        mustBeCurrent(item);
+        const config = item.state.modelConfig;
+        if (config && "source" in config && config.source === "chatgpt") await options.resolveModel(config);
+        const before = accepted.get(item);
+        const accept = Promise.withResolvers<void>();
+        accepted.set(item, accept.promise);
+        await before;
+        const { text, images, files } = partsOf(input);
+        const unsubscribe = session.subscribe((event) => {
+          // Stopped while it was on its way: the conversation keeps it, the model isn't asked.
+          if (event.type === "agent_start" && stopped.aborted) session.agent.abort();
+          if (event.type !== "message_start" || event.message.role !== "user" || !files?.length) return;
+          if (messageText(event.message.content) !== text) return;
+          const { projectId } = item.state.scope;
+          session.sessionManager.appendCustomEntry(ATTACHMENTS_ENTRY, { projectId, files: files.splice(0) });
+        });
+        try {
+          mustBeCurrent(item);
+          await session.prompt(text, {
+            ...(images ? { images } : {}),
+            streamingBehavior: "followUp",
+            expandPromptTemplates: false,
+            preflightResult: () => accept.resolve(),
+          });
+          mustBeCurrent(item);
+          await session.waitForIdle();
+        } finally {
+          accept.resolve();
+          unsubscribe();
+        }
+      },
+      async waitForIdle() {
+        mustBeCurrent(item);
+        await session.waitForIdle();
+        mustBeCurrent(item);
+      },
+    };
+  }
+
+  async function run(item: SessionRuntimeItem, input: AgentPromptInput, stopped: AbortSignal): Promise<Outcome> {
+    let running: Running;
+    try {
+      running = await prepare(item);
+    } catch (failure) {
+      return { ok: false, error: messageOf(failure) };
+    }
+    const { state } = item;
+    const { skills, readMemory } = options.knowledge;
+    try {
+      state.memorySnapshot ??= (await readMemory?.(state.workspacePath)) ?? "";
+      return await options.dispatch({
+        input,
+        tools: state.tools,
+        workspacePath: state.workspacePath,
+        memoryBlock: state.memorySnapshot,
+        skills,
+        controller: controllerOf(item, running, stopped),
+        setSystemPrompt(text) {
+          mustBeCurrent(item);
+          state.systemPrompt = text;
+        },
+      });
+    } catch (failure) {
+      return report(item, failure);
+    }
+  }
+
+  async function abort(item: SessionRuntimeItem): Promise<void> {
+    for (const { stop } of turnsOf(item)) stop.abort();
+    // What waits in the queue would begin as soon as this run has ended.
+    item.running?.session.clearQueue();
+    await item.running?.session.abort();
+    mustBeCurrent(item);
+    refreshStatus(item, "interrupted");
+  }
+
+  return {
+    prepare,
+    abort,
+
+    async prompt(item: SessionRuntimeItem, input: AgentPromptInput): Promise<Outcome> {
+      const stop = new AbortController();
+      const outcome = run(item, input, stop.signal);
+      const turn = { stop, settled: outcome };
+      turnsOf(item).add(turn);
+      try {
+        return await outcome;
+      } finally {
+        turnsOf(item).delete(turn);
+      }
+    },
+
+    async compact(item: SessionRuntimeItem): Promise<Outcome> {
+      const { session } = await prepare(item);
+      try {
+        await session.compact();
+      } catch (failure) {
+        return report(item, failure);
+      }
+      mustBeCurrent(item);
+      refreshStatus(item);
+      return { ok: true };
+    },
+
+    /** A broker's requests to the user: whether one is open now. */
+    setWaiting(item: SessionRuntimeItem, kind: "approval" | "input", waiting: boolean): void {
+      item.waiting[kind] = waiting;
+      refreshStatus(item, item.status);
+    },
+
+    async waitForIdle(item: SessionRuntimeItem): Promise<void> {
+      await Promise.all([...turnsOf(item)].map(({ settled }) => settled));
+      await item.running?.session.waitForIdle();
+      mustBeCurrent(item);
+    },
+
+    /** For an item that nobody can reach any more. */
+    async end(item: SessionRuntimeItem): Promise<void> {
+      await preparations.get(item)?.catch(() => {});
+      const { running } = item;
+      if (!running) return;
+      running.unsubscribe();
+      running.session.clearQueue();
+      const tired = new Promise<void>((resolve) => setTimeout(resolve, LAST_WORDS).unref());
+      await Promise.race([running.session.abort(), tired]);
+      await running.runtime.dispose();
+    },
+  };
+}
+
+const isSameModel = (a: AgentModel, b: AgentModel | undefined): boolean =>
+  a.provider === b?.provider && a.id === b.id && a.input.join() === b.input.join();
+
+const partsOf = (input: AgentPromptInput) => {
+  const { text, images, files } = typeof input === "string" ? { text: input } : input;
+  return { text, images, files: files && [...files] };
+};
