@@ -1,7 +1,7 @@
 import { translate } from "../../ui/i18n/runtime.ts";
 import { parsePixelSize } from "../protocols/image-sizes.ts";
 import { geminiApiBase, geminiHeaders, geminiModelUrl } from "../protocols/service-urls.ts";
-import { RequestError } from "../shared/errors.ts";
+import { missingIn, RequestError } from "../shared/errors.ts";
 import { list, record, textOf } from "../shared/json.ts";
 import { textParam } from "./context.ts";
 import type { AdapterContext, RemoteMediaAdapter, RemoteQueryResult } from "./contract.ts";
@@ -66,7 +66,7 @@ export const geminiVideo: RemoteMediaAdapter = {
       signal: context.signal,
     });
     const taskId = textOf(record(answer).name);
-    if (!taskId) throw new RequestError(translate("apiErrors.geminiNoVideoOperation"));
+    if (!taskId) throw missingIn(answer, translate("apiErrors.geminiNoVideoOperation"));
     operationUrl(baseUrl, taskId);
     return { taskId };
   },

@@ -1,4 +1,4 @@
-import { RequestError } from "../shared/errors.ts";
+import { missingIn, RequestError } from "../shared/errors.ts";
 import { bearer, JSON_TYPE } from "../shared/http.ts";
 import { list, record, textOf } from "../shared/json.ts";
 import type { AdapterContext, RemoteMediaAdapter, RemoteQueryResult } from "./contract.ts";
@@ -118,7 +118,7 @@ function zhipu(
       if (answer.error) throw new RequestError(messageOf(answer, `Zhipu ${modality} submission failed`));
       const taskId = textOf(answer.id);
       const article = modality === "image" ? "an" : "a";
-      if (!taskId) throw new RequestError(`Zhipu did not return ${article} ${modality} task ID`);
+      if (!taskId) throw missingIn(answer, `Zhipu did not return ${article} ${modality} task ID`);
       return { taskId };
     },
     async query({ config, taskId, signal }) {

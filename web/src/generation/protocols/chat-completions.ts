@@ -1,6 +1,6 @@
 import type { RouteProvider } from "../../lib/providers.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
-import { RequestError } from "../shared/errors.ts";
+import { RequestError, toldFailure } from "../shared/errors.ts";
 import { bearer, JSON_TYPE } from "../shared/http.ts";
 import { list, parseJson, record } from "../shared/json.ts";
 import { openStream } from "../shared/open-stream.ts";
@@ -20,20 +20,20 @@ function withoutImages(message: ChatMessage): ChatMessage {
 }
 
 const textOf = (value: unknown) => (typeof value === "string" ? value : "");
-const failure = (code: unknown) => `Chat completion failed (${code})`;
+const failureText = (code: unknown) => `Chat completion failed (${code})`;
 
 function failedAnswer(text: string, status: number): RequestError {
   const { error, base_resp } = record(parseJson(text));
-  const message = textOf(record(error).message) || textOf(record(base_resp).status_msg) || text || failure(status);
+  const message = textOf(record(error).message) || textOf(record(base_resp).status_msg) || text || failureText(status);
   return new RequestError(message, { status });
 }
 
 /** A failure can come inside an answer whose status says that all is well. */
 function assertPayload(body: Record<string, unknown>): void {
-  const message = textOf(record(body.error).message);
-  if (message) throw new RequestError(message);
+  const failure = (body.error || !body.choices) && toldFailure(body);
+  if (failure) throw new RequestError(failure);
   const { status_code: code, status_msg } = record(body.base_resp);
-  if (code) throw new RequestError(textOf(status_msg) || failure(code));
+  if (code) throw new RequestError(textOf(status_msg) || failureText(code));
 }
 
 /** Asks for a text through the chat completions of a service and answers with the whole of it. */

@@ -1,7 +1,7 @@
 import { translate } from "../../ui/i18n/runtime.ts";
-import { RequestError } from "../shared/errors.ts";
+import { assertGeminiPayload, RequestError } from "../shared/errors.ts";
 import { decodeBase64 } from "../shared/files.ts";
-import { record, textOf } from "../shared/json.ts";
+import { textOf } from "../shared/json.ts";
 import { geminiParts, inlineMedia } from "./gemini-content.ts";
 
 export const GEMINI_VOICES: readonly string[] = [
@@ -77,8 +77,7 @@ export function decodeGeminiAudio(data: string, mimeType: string): Blob {
 
 /** The first sound in an answer. */
 export function readGeminiAudio(answer: unknown): Blob {
-  const { message } = record(record(answer).error);
-  if (typeof message === "string" && message) throw new RequestError(message);
+  assertGeminiPayload(answer);
   const audio = geminiParts(answer).map(inlineMedia).find(Boolean);
   if (!audio) throw new RequestError(translate("modelPlugin.templates.geminiNoAudio"));
   return decodeGeminiAudio(audio.data, audio.mimeType || `audio/L16;rate=${DEFAULT_RATE}`);

@@ -1,6 +1,6 @@
 import { randomId } from "../../lib/ids.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
-import { RequestError } from "../shared/errors.ts";
+import { extractProviderMessage, missingIn, RequestError } from "../shared/errors.ts";
 import { list, record } from "../shared/json.ts";
 
 export interface ImageResult {
@@ -16,7 +16,7 @@ const filled = (value: unknown): value is string => typeof value === "string" &&
 export function readImageResponse(answer: unknown): ImageResult[] {
   const body = record(answer);
   if (typeof body.code === "number" && body.code !== 0) {
-    throw new RequestError(filled(body.msg) ? body.msg : translate("apiErrors.requestFailed"));
+    throw new RequestError(extractProviderMessage(body) || translate("apiErrors.requestFailed"));
   }
   const images = list(body.data ?? body.images ?? body.results)
     .map(record)
@@ -27,6 +27,6 @@ export function readImageResponse(answer: unknown): ImageResult[] {
     });
   if (images.length > 0) return images.map(imageResult);
   const fields = Object.keys(body).filter((key) => !["code", "msg", "error"].includes(key));
-  if (fields.length === 0) throw new RequestError(translate("apiErrors.noImageReturned"));
-  throw new RequestError(translate("apiErrors.unknownImageResponse", { fields: fields.join(", ") }));
+  if (fields.length === 0) throw missingIn(body, translate("apiErrors.noImageReturned"));
+  throw missingIn(body, translate("apiErrors.unknownImageResponse", { fields: fields.join(", ") }));
 }

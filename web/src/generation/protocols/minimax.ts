@@ -1,5 +1,5 @@
 import type { AiConfig } from "../../types/ai-config.ts";
-import { RequestError } from "../shared/errors.ts";
+import { RequestError, toldFailure } from "../shared/errors.ts";
 import { bearer, JSON_TYPE, sendRequest } from "../shared/http.ts";
 import { record, textOf } from "../shared/json.ts";
 import { minimaxUrl } from "./service-urls.ts";
@@ -18,7 +18,7 @@ export const MINIMAX_PATHS = {
 /** The service answers 200 and tells inside whether it worked; nothing when it did. */
 export function minimaxFailure(answer: unknown): string | undefined {
   const { status_code: code, status_msg: message } = record(record(answer).base_resp);
-  return code ? textOf(message) || `MiniMax request failed (${code})` : undefined;
+  return code ? textOf(message) || `MiniMax request failed (${code})` : toldFailure(answer) || undefined;
 }
 
 export function assertMinimaxAnswer(answer: unknown): Record<string, unknown> {

@@ -2,7 +2,14 @@ import type { AiConfig } from "../../types/ai-config.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { buildV1Url } from "../config/model-config.ts";
 import { adapterReference, referenceFile } from "../references/reference-files.ts";
-import { normalizeVideoRequestError, providerErrorMessage, RequestError, toRequestError } from "../shared/errors.ts";
+import {
+  missingIn,
+  normalizeVideoRequestError,
+  providerErrorMessage,
+  RequestError,
+  toldFailure,
+  toRequestError,
+} from "../shared/errors.ts";
 import { bearer, sendRequest } from "../shared/http.ts";
 import { record, textOf } from "../shared/json.ts";
 import { assertNoJsonBody } from "../shared/media-answer.ts";
@@ -55,7 +62,7 @@ export async function createOpenAIVideo(config: AiConfig, request: VideoRequest)
     const data = await taskForm(config, request);
     const task = readTask(await sendRequest({ method: "post", url, headers: bearer(config.apiKey), data, signal }));
     const id = typeof task.id === "number" ? String(task.id) : textOf(task.id);
-    if (!id) throw new RequestError(translate("apiErrors.noVideoTaskId"));
+    if (!id) throw missingIn(task, translate("apiErrors.noVideoTaskId"));
     return id;
   } catch (error) {
     throw toRequestError(error, translate("apiErrors.videoTaskCreateFailed"), signal, normalizeVideoRequestError);
@@ -90,6 +97,7 @@ export async function queryOpenAIVideo(
       const error = said || translate("apiErrors.videoGenerationFailed");
       return { status: "failed", error };
     }
+    if (!status && toldFailure(task)) throw missingIn(task, "");
     if (status !== "completed") return { status: "pending" };
     await onDownload?.();
     const film = await sendRequest<Blob>({ url: `${url}/content`, headers, responseType: "blob", signal });

@@ -136,21 +136,33 @@ export async function readErrorResponse(response: Response, fallback: string): P
   return (body === undefined ? text.slice(0, 300) : providerErrorMessage(body)) || byStatus();
 }
 
-/** An answer of the common format can say that it failed although its status says otherwise. */
+const isGoodCode = (code: unknown) =>
+  code === undefined || code === null || /^(?:0|200|ok|success)$/i.test(String(code));
+
+/** What an answer tells of a failure although its status says that all is well; else an empty text. */
+export function toldFailure(answer: unknown): string {
+  const { error, code, base_resp } = record(answer);
+  const isFailure = error || !isGoodCode(code) || record(base_resp).status_code;
+  return isFailure ? extractProviderMessage(answer) : "";
+}
+
+/** The error of an answer without what was asked for: the service may say why. */
+export const missingIn = (answer: unknown, fallback: string): RequestError =>
+  new RequestError(toldFailure(answer) || fallback);
+
 export function assertResponsesPayload(body: unknown): void {
-  const { code, msg, error } = record(body);
+  const { code } = record(body);
   if (typeof code === "number" && code !== 0) {
-    throw new RequestError(typeof msg === "string" && msg ? msg : translate("apiErrors.requestFailed"));
+    throw new RequestError(extractProviderMessage(body) || translate("apiErrors.requestFailed"));
   }
-  const { message } = record(error);
-  if (typeof message === "string" && message) throw new RequestError(message);
+  const failure = toldFailure(body);
+  if (failure) throw new RequestError(failure);
 }
 
 export function assertGeminiPayload(body: unknown): void {
-  const { error, promptFeedback } = record(body);
-  const { message } = record(error);
-  if (typeof message === "string" && message) throw new RequestError(message);
-  const { blockReason } = record(promptFeedback);
+  const failure = toldFailure(body);
+  if (failure) throw new RequestError(failure);
+  const { blockReason } = record(record(body).promptFeedback);
   if (blockReason) throw new RequestError(translate("apiErrors.geminiRejected", { reason: String(blockReason) }));
 }
 

@@ -1,7 +1,7 @@
 import { isAxiosError } from "axios";
 import { translate } from "../../../ui/i18n/runtime.ts";
 import { minimaxUrl as withoutVersion } from "../../protocols/service-urls.ts";
-import { RequestError, toRequestError } from "../../shared/errors.ts";
+import { missingIn, RequestError, toldFailure, toRequestError } from "../../shared/errors.ts";
 import { bearer, JSON_TYPE, sendRequest } from "../../shared/http.ts";
 import { list, record, textOf } from "../../shared/json.ts";
 import type { AdapterContext, PendingSubmissionError, RemoteQueryResult } from "../contract.ts";
@@ -65,7 +65,7 @@ export async function submitHiapiTask(context: AdapterContext, data: HiapiTaskBo
     throw submissionError(error, context);
   }
   const taskId = textOf(record(answer.data).taskId) || textOf(answer.taskId);
-  if (!taskId) throw new RequestError(translate("apiErrors.hiapiTaskId"));
+  if (!taskId) throw missingIn(answer, translate("apiErrors.hiapiTaskId"));
   return { taskId };
 }
 
@@ -90,7 +90,7 @@ export async function queryHiapiTask(
   const answer = record(await askService({ url, headers: { ...bearer(config.apiKey), ...JSON_TYPE }, signal }));
   const task = answer.data instanceof Object ? record(answer.data) : answer;
   const { status, error, message, output } = task;
-  if (typeof status !== "string") return failed(translate("apiErrors.hiapiTaskStatus"));
+  if (typeof status !== "string") return failed(toldFailure(answer) || translate("apiErrors.hiapiTaskStatus"));
   switch (status) {
     case "queued":
       return pending("queued");
