@@ -1,4 +1,4 @@
-import { currentCanvas } from "../../../web/src/canvas/open/canvas-session.ts";
+import { lentCanvas } from "../../../web/src/canvas/open/canvas-host.ts";
 import { uploadImage } from "../../../web/src/project/media/image-store.ts";
 import { useProjectStore } from "../../../web/src/project/store/project-store.ts";
 import type { CanvasNode } from "../../../web/src/types/canvas.ts";
@@ -38,10 +38,11 @@ async function seed(count: number, zoom: number): Promise<string> {
   return `/canvas/${projectId}/${canvasId}`;
 }
 
+const open = () => lentCanvas(location.pathname.split("/").at(-1) ?? "");
 const canvas = () => {
-  const session = currentCanvas();
-  if (!session) throw new Error("no canvas is open");
-  return session.canvas;
+  const found = open();
+  if (!found) throw new Error("no canvas is open");
+  return found;
 };
 /** Where a card is shown now, drags included. */
 const shown = (id: string): [number, number] => {
@@ -70,4 +71,4 @@ const bench: BenchPage = {
     document.querySelectorAll("[data-node-id]").length,
   ],
 };
-Object.assign(window, { bench, seed, isOpen: () => currentCanvas() !== null });
+Object.assign(window, { bench, seed, isOpen: () => open() !== undefined });

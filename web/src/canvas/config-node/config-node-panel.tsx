@@ -7,6 +7,7 @@ import type { CanvasNode } from "../../types/canvas.ts";
 import { cn } from "../../ui/controls/cn.ts";
 import { IconButton } from "../../ui/controls/icon-button.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
+import { generateFromNode } from "../generation/generate-node.ts";
 import { countUpstreamInputs, summarizeUpstreamInputs } from "../generation/input-summary.ts";
 import { promptOf } from "../generation/prompt-text.ts";
 import { useUpstreamInputs } from "../generation/use-inputs.ts";
@@ -14,8 +15,7 @@ import { clampGenerationCount, resolveNodeSettingsConfig } from "../node-setting
 import { changeMetadata, togglePanel } from "../open/actions/change-node.ts";
 import { askToStopGeneration } from "../open/actions/stop-generation.ts";
 import { useCanvas, useNode } from "../open/canvas-context.ts";
-import { currentCanvas } from "../open/canvas-session.ts";
-import { useNodeFeature } from "../open/features.ts";
+import { canvasHost } from "../open/canvas-host.ts";
 import { GenerationControls } from "../prompt/generation-controls.tsx";
 import { nameMentions } from "../prompt/mention-names.ts";
 import { useIsRunning } from "../prompt/use-running.ts";
@@ -35,7 +35,6 @@ function Panel({ node }: { node: CanvasNode }) {
   const { t } = useTranslation();
   const canvas = useCanvas();
   const { board } = canvas;
-  const generate = useNodeFeature("generate");
   const isRunning = useIsRunning(node.id);
   const inputs = useUpstreamInputs(node.id);
   const assets = useLibraryAssetCandidates();
@@ -55,9 +54,9 @@ function Panel({ node }: { node: CanvasNode }) {
   });
 
   const run = () => {
-    const host = currentCanvas()?.host;
     const metadata = board.node(node.id)?.metadata;
-    if (host && metadata) void generate?.(host, node.id, metadata.generationMode ?? "image", promptOf(metadata));
+    if (!metadata) return;
+    void generateFromNode(canvasHost(canvas.canvasId), node.id, metadata.generationMode ?? "image", promptOf(metadata));
   };
   return (
     <div className="config-node @container flex size-full cursor-move flex-col justify-between p-3 text-(--node-text) text-[13px]">

@@ -9,7 +9,8 @@ import { useProjectStore } from "../../project/store/project-store.ts";
 import type { ModelCapability } from "../../types/ai-config.ts";
 import type { CanvasNode, NodeMetadata } from "../../types/canvas.ts";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
-import { type CanvasSession, openSession } from "../open/canvas-session.ts";
+import { canvasHost } from "../open/canvas-host.ts";
+import { openSession } from "../open/canvas-session.ts";
 import { generateFromNode, type StartedRun } from "./generate-node.ts";
 import { retryNodeGeneration } from "./retry-node.ts";
 
@@ -34,10 +35,10 @@ function userAt(key: string, capability: ModelCapability, metadata?: NodeMetadat
   const { projectId, canvasId } = useProjectStore.getState().createProject(key);
   const node = createCanvasNode(capability, { x: 0, y: 0 }, metadata);
   useProjectStore.getState().updateCanvas(projectId, canvasId, { nodes: [node] });
-  const open = (): CanvasSession => {
+  const open = () => {
     const session = openSession(projectId, canvasId);
     if (!session) throw new Error("the canvas is gone");
-    return session;
+    return { ...session, host: canvasHost(canvasId) };
   };
   const kept = (): CanvasNode[] => useProjectStore.getState().findCanvas(canvasId)?.canvas.nodes ?? [];
   return { user, nodeId: node.id, open, kept };

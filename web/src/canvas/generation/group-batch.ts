@@ -1,11 +1,17 @@
 import type { CanvasNode } from "../../types/canvas.ts";
-import type { GroupBatch } from "../open/features.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
 import { generateFromNode } from "./generate-node.ts";
 import { promptToSendAgain } from "./prompt-text.ts";
 
 /** Services take a few films at a time more kindly than all at once. */
 const PAUSE_MS = 800;
+
+export interface GroupBatch {
+  /** The films that would be made now. */
+  start: readonly CanvasNode[];
+  /** How many members have their film already. */
+  skipped: number;
+}
 
 /** Which films of a group are still to be made. One that is being made is neither started nor finished. */
 export function planGroupBatch(members: readonly CanvasNode[]): GroupBatch {

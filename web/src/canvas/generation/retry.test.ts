@@ -1,31 +1,22 @@
-import { afterEach, expect, test } from "vitest";
-import { nodeFeatures, provideNodeFeatures } from "../open/features.ts";
-import { retryNode } from "./retry.ts";
+import { expect, test } from "vitest";
 import { TestCanvas } from "./test-canvas.ts";
 
-const { generate, retry } = nodeFeatures();
-afterEach(() => provideNodeFeatures({ generate, retry }));
-
 test("a failed node is made again in its own way, and nothing takes its place", async () => {
-  const calls: unknown[][] = [];
-  provideNodeFeatures({
-    generate: async (_host, ...asked) => void calls.push(["generate", ...asked]),
-    retry: async (_host, ...asked) => void calls.push(["retry", ...asked]),
-  });
   const canvas = new TestCanvas();
-  canvas.add("config", "config", { status: "error", generationMode: "audio", prompt: "old", composerContent: "new" });
-  canvas.add("sound", "audio", { status: "error" });
   const texts = ["a", "b"].map((id) => ({ id, status: "error" as const, content: "" }));
-  canvas.add("texts", "text", { status: "error", prompt: "a tale", texts });
-  canvas.add("half", "text", { status: "error", prompt: "a tale", texts, content: "Once" });
-  await retryNode(canvas.host, "config");
-  await retryNode(canvas.host, "sound");
-  await retryNode(canvas.host, "texts");
-  await retryNode(canvas.host, "half");
-  expect(calls).toEqual([
-    ["generate", "config", "audio", "new"],
-    ["retry", "sound", undefined],
-    ["generate", "texts", "text", "a tale"],
-    ["retry", "half", undefined],
-  ]);
+  canvas.add("config", "config", { status: "error", generationMode: "audio", prompt: "old", composerContent: "new" });
+  canvas.add("sound", "audio", { status: "error", prompt: "rain" });
+  canvas.add("texts", "text", { status: "error", prompt: "a tale", texts, textCount: 2 });
+  canvas.add("half", "text", { status: "error", prompt: "a poem", texts, textCount: 2, content: "Once" });
+  const again = async (id: string) => {
+    const before = canvas.asked.length;
+    await canvas.retry(id);
+    return canvas.asked.slice(before).map(({ what, prompt }) => `${what}: ${prompt}`);
+  };
+  expect(await again("config")).toEqual(["sound: new"]);
+  expect(canvas.node("config").type).toBe("config");
+  expect(await again("sound")).toEqual(["sound: rain"]);
+  expect(await again("texts")).toEqual(Array(2).fill(expect.stringMatching(/^text: .*a tale/)));
+  expect(await again("half")).toEqual([expect.stringMatching(/^text: .*a poem/)]);
+  expect(canvas.node("half").metadata.content).toMatch(/^data:text/);
 });

@@ -10,7 +10,7 @@ import { translate } from "../../ui/i18n/runtime.ts";
 import { createGenerationAborts } from "../open/generation-aborts.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
 import { generateFromNode } from "./generate-node.ts";
-import { retryNodeGeneration } from "./retry-node.ts";
+import { retryNode } from "./retry.ts";
 import type { StartedRun } from "./run.ts";
 import type { GenerationServices } from "./services.ts";
 
@@ -171,6 +171,6 @@ export class TestCanvas {
   }
 
   retry(nodeId: string, itemId?: string): Promise<void> {
-    return retryNodeGeneration(this.host, nodeId, itemId, { services: this.#services });
+    return retryNode(this.host, nodeId, itemId, { services: this.#services });
   }
 }

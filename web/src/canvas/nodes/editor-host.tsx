@@ -1,7 +1,7 @@
 import type { ComponentType } from "react";
 import type { CanvasEditor } from "../open/board.ts";
 import { useCanvas, useCanvasState } from "../open/canvas-context.ts";
-import { type EditorProps, useNodeFeature } from "../open/features.ts";
+import { type EditorProps, useEditors } from "../open/features.ts";
 import { ImagePreviewDialog } from "./image-preview-dialog.tsx";
 import { NodeInfoDialog } from "./node-info-dialog.tsx";
 
@@ -16,7 +16,7 @@ export function EditorHost() {
   const editor = useCanvasState((state) => state.editor);
   // The whole record, its place too: editors put their results beside the node.
   const node = useCanvasState((state) => (state.editor ? board.node(state.editor.nodeId) : undefined));
-  const editors = useNodeFeature("editors");
+  const editors = useEditors();
   const Editor = editor && (OWN_EDITORS[editor.kind] ?? editors[editor.kind]);
   if (!Editor || !node) return null;
   const { nodeId, itemId } = editor;

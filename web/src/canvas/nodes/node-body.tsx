@@ -3,7 +3,7 @@ import { assertNever } from "../../lib/assert-never.ts";
 import { getNodeTypeDefinition, useNodeTypeRegistryVersion } from "../../project/model/node-registry.ts";
 import { isBuiltinNodeType } from "../../project/model/node-types.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
-import { useNodeFeature } from "../open/features.ts";
+import { ConfigNodePanel } from "../config-node/config-node-panel.tsx";
 import { batchCount } from "../open/view/node-extent.ts";
 import { FileBody } from "./bodies/file-body.tsx";
 import { GroupBody } from "./bodies/group-body.tsx";
@@ -60,8 +60,7 @@ function OwnBody(props: TextBodyProps) {
 /** What stands inside a node's frame. Selecting or hovering the node doesn't draw it again. */
 export const NodeBody = memo(function NodeBody(props: TextBodyProps) {
   const { node } = props;
-  const ConfigBody = useNodeFeature("ConfigBody");
-  if (node.type === "config" && ConfigBody) return <ConfigBody nodeId={node.id} />;
+  if (node.type === "config") return <ConfigNodePanel nodeId={node.id} />;
   switch (bodyKindOf(node)) {
     case "loading":
       return <GeneratingOverlay node={node} />;

@@ -1,4 +1,4 @@
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
 import { registerBuiltinNodeTypes } from "../../project/model/builtin-node-types.ts";
@@ -7,7 +7,6 @@ import type { CanvasNode, Connection, NodeMetadata } from "../../types/canvas.ts
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { createBoard } from "../open/board.ts";
 import { CanvasContext } from "../open/canvas-context.ts";
-import { nodeFeatures, provideNodeFeatures } from "../open/features.ts";
 import { type OpenCanvas, openCanvas } from "../open/open-canvas.ts";
 import { NodeControls } from "../page/node-controls.tsx";
 import { listenToKeys } from "../page/shortcuts.ts";
@@ -52,13 +51,10 @@ const state = () => canvas.board.getState();
 const frame = (id: string) => page.elementLocator(document.querySelector(`[data-node-id="${id}"]`) as HTMLElement);
 const metadata = (id: string) => canvas.board.node(id)?.metadata;
 
-const { retry, Panel } = nodeFeatures();
 beforeAll(() => {
   setUiLanguage("en-US");
   registerBuiltinNodeTypes();
-  provideNodeFeatures({ retry: undefined, Panel: undefined });
 });
-afterAll(() => provideNodeFeatures({ retry, Panel }));
 afterEach(() => canvas.dispose());
 
 test("text is edited in its node, and a mention writes the label of a connected node", async () => {
@@ -67,7 +63,7 @@ test("text is edited in its node, and a mention writes the label of a connected 
     [{ id: "l", fromNodeId: "harbour", toNodeId: "t" }],
   );
   await frame("t").dblClick();
-  const field = page.getByRole("textbox");
+  const field = page.getByRole("textbox", { name: "t" });
   await expect.element(field).toHaveFocus();
   await userEvent.keyboard("a@b like @");
   await expect.element(page.getByRole("dialog", { name: "mention candidates" })).toBeVisible();
@@ -84,7 +80,7 @@ test("an input method's Enter chooses no candidate", async () => {
   await userEvent.keyboard(" @");
   await expect.element(page.getByRole("dialog", { name: "mention candidates" })).toBeVisible();
   const composing = new KeyboardEvent("keydown", { key: "Enter", isComposing: true, bubbles: true, cancelable: true });
-  page.getByRole("textbox").element().dispatchEvent(composing);
+  page.getByRole("textbox", { name: "t" }).element().dispatchEvent(composing);
   expect([composing.defaultPrevented, metadata("t")?.content]).toEqual([false, "x @"]);
 });
 
@@ -93,7 +89,7 @@ test("a text that arrives after a double click on its waiting node opens no edit
   await frame("t").dblClick();
   canvas.board.settle({ nodes: [node("t", "text", 100, { status: "success", content: "arrived" })] });
   await expect.element(page.getByText("arrived")).toBeVisible();
-  expect(page.getByRole("textbox").query()).toBeNull();
+  expect(page.getByRole("textbox", { name: "t" }).query()).toBeNull();
 });
 
 test("a double click leads to the prompt of an empty node, with the hand tool too", async () => {
@@ -117,14 +113,14 @@ test("a title is renamed by a double click; blanks and Escape keep the old one",
   expect(await rename("other{Escape}")).toBe("Harbour");
 });
 
-test("a failed text node offers what can be done, and no retry while nothing can generate", async () => {
+test("a failed text node says why and offers what can be done", async () => {
   await show([node("t", "text", 300, { status: "error", errorDetails: "HTTP 500" })]);
   await expect.element(frame("t").getByText("HTTP 500")).toBeVisible();
   canvas.board.set({ selectedNodeIds: new Set(["t"]) });
   const bar = page.getByRole("toolbar", { name: "t" });
   await expect.element(bar).toBeVisible();
   const labels = [...bar.element().querySelectorAll("button")].map((button) => button.textContent);
-  expect(labels).toEqual(["Info", "Delete", "Save asset", "Generate", "Smaller", "Larger"]);
+  expect(labels).toEqual(["Info", "Delete", "Retry", "Save asset", "Generate", "Smaller", "Larger"]);
 });
 
 test("the toolbar of a picture shows what was chosen", async () => {

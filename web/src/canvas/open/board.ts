@@ -48,8 +48,6 @@ export interface CanvasInteraction {
   selectedNodeIds: ReadonlySet<string>;
   selectedConnectionId: string | null;
   hoveredNodeId: string | null;
-  /** The node whose floating toolbar is kept. */
-  toolbarNodeId: string | null;
   /** The node whose panel is open. */
   dialogNodeId: string | null;
   /** The node that was just added: its panel begins with the caret in it. */
@@ -63,8 +61,6 @@ export interface CanvasInteraction {
   boxSelection: Rect | null;
   contextMenu: CanvasContextMenu | null;
   createMenuPosition: Point | null;
-  /** The node whose direct generation is in progress. */
-  runningNodeId: string | null;
   minimapOpen: boolean;
   expandedBatchNodeIds: ReadonlySet<string>;
   draggingNode: boolean;
@@ -115,7 +111,6 @@ const INTERACTION: CanvasInteraction = {
   selectedNodeIds: NOTHING,
   selectedConnectionId: null,
   hoveredNodeId: null,
-  toolbarNodeId: null,
   dialogNodeId: null,
   freshNodeId: null,
   connecting: null,
@@ -125,7 +120,6 @@ const INTERACTION: CanvasInteraction = {
   boxSelection: null,
   contextMenu: null,
   createMenuPosition: null,
-  runningNodeId: null,
   minimapOpen: false,
   expandedBatchNodeIds: NOTHING,
   draggingNode: false,

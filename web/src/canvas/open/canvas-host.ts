@@ -12,7 +12,7 @@ import type { OpenCanvas } from "./open-canvas.ts";
 // The page loads this file at once, for whatever works on closed canvases too. Of the open canvas it knows types only.
 
 /** What an open canvas lends to its host. */
-export type LentCanvas = Pick<OpenCanvas, "board" | "camera" | "history"> & Pick<CanvasKeeping, "write">;
+export type LentCanvas = OpenCanvas & Pick<CanvasKeeping, "write">;
 
 const lent = new Map<string, LentCanvas>();
 const hosts = new Map<string, CanvasHost>();
@@ -24,6 +24,9 @@ export function lendCanvas(canvasId: string, canvas: LentCanvas): () => void {
     if (lent.get(canvasId) === canvas) lent.delete(canvasId);
   };
 }
+
+/** The canvas itself while it is open, for tools that measure it. What works on canvases takes `canvasHost`. */
+export const lentCanvas = (canvasId: string): LentCanvas | undefined => lent.get(canvasId);
 
 /** Where a closed canvas is looked at from, when a place in its view is asked for. */
 const CLOSED_VIEW = { width: 1280, height: 800 };
@@ -38,7 +41,7 @@ export function canvasHost(canvasId: string): CanvasHost {
 type Lists = Pick<CanvasContent, "nodes" | "connections">;
 
 function createHost(canvasId: string): CanvasHost {
-  const open = () => lent.get(canvasId);
+  const open = () => lentCanvas(canvasId);
   // The file of a result that comes after its canvas was deleted still belongs to that project.
   let lastProjectId = "";
   const stored = () => {

@@ -31,8 +31,8 @@ async function open(k = 1) {
 }
 
 test("opening renews the addresses of media and leaves the record as it was", async () => {
-  const { canvas, media, picture, before, found, projectId } = await open();
-  await media.ready([picture.id]);
+  const { canvas, picture, before, found, projectId } = await open();
+  await canvas.media.ready([picture.id]);
   const content = canvas.board.node(picture.id)?.metadata.content ?? "";
   expect((await fetch(content)).ok).toBe(true);
   expect(found()).toEqual(before);

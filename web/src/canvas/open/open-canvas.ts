@@ -10,6 +10,7 @@ import { resizeGesture } from "./gestures/resize-node.ts";
 import { selectNode } from "./gestures/selection.ts";
 import { type CanvasHistory, createCanvasHistory, type HistoryOptions } from "./history.ts";
 import type { GenerationAborts } from "./host-contract.ts";
+import { type MediaRenewal, renewMedia } from "./renew-media.ts";
 import { type Camera, createCamera } from "./view/camera.ts";
 import { createFrameLayer, type FrameLayer } from "./view/frame-layer.ts";
 
@@ -22,6 +23,8 @@ export interface OpenCanvas {
   readonly history: CanvasHistory;
   readonly derived: Derived;
   readonly frames: FrameLayer;
+  /** Whoever uses the media of nodes beyond the view waits for `media.ready` first. */
+  readonly media: MediaRenewal;
   readonly held: HeldKeys;
   readonly gestures: FrameGestures;
   readonly aborts: GenerationAborts;
@@ -43,6 +46,7 @@ export function openCanvas({ projectId, canvasId, content, viewport, history: op
   const camera = createCamera(viewport);
   const history = createCanvasHistory(board, options);
   const frames = createFrameLayer(board, camera);
+  const media = renewMedia({ board, frames });
   const canvas: OpenCanvas = {
     projectId,
     canvasId,
@@ -50,6 +54,7 @@ export function openCanvas({ projectId, canvasId, content, viewport, history: op
     camera,
     history,
     frames,
+    media,
     derived: createDerived(),
     held: createHeldKeys(),
     aborts: generationAbortsOf(canvasId),
@@ -71,6 +76,7 @@ export function openCanvas({ projectId, canvasId, content, viewport, history: op
       },
     },
     dispose() {
+      media.stop();
       history.dispose();
       frames.dispose();
       camera.dispose();

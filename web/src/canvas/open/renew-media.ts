@@ -46,7 +46,7 @@ export interface MediaRenewal {
 }
 
 /** Renews the addresses of what comes near the view first, and of the rest when something uses it. */
-export function renewMedia({ board, frames }: OpenCanvas): MediaRenewal {
+export function renewMedia({ board, frames }: Pick<OpenCanvas, "board" | "frames">): MediaRenewal {
   const asked = new Map<string, Promise<void>>();
   const read = new Set<string>();
   let stopped = false;

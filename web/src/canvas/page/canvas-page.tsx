@@ -12,7 +12,7 @@ import { Minimap } from "../surface/minimap.tsx";
 import { TopControls } from "../surface/top-controls.tsx";
 import { NodeControls } from "./node-controls.tsx";
 import { listenToKeys } from "./shortcuts.ts";
-import "./provided-features.ts";
+import "./provided-editors.ts";
 
 /** The page of one canvas. An unknown one leads back to the projects. */
 export function CanvasPage() {

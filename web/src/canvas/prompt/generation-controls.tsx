@@ -1,14 +1,15 @@
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { isAiConfigReady } from "../../generation/config/model-config.ts";
 import { getModelName } from "../../generation/config/model-refs.ts";
+import { applyNodeConfigPatch } from "../../project/model/node-factory.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
 import { ModelPicker } from "../models/model-picker.tsx";
 import type { SettingsPillProps } from "../node-settings/contract.ts";
 import { modelChangePatch } from "../node-settings/model-change.ts";
+import { changeNode } from "../open/actions/change-node.ts";
 import { useCanvas } from "../open/canvas-context.ts";
 import { SettingsPill } from "../settings/settings-pill.tsx";
-import { changeSettings } from "./change-settings.ts";
 
 export interface GenerationControlsProps extends Pick<SettingsPillProps, "placement"> {
   node: CanvasNode;
@@ -21,7 +22,7 @@ export interface GenerationControlsProps extends Pick<SettingsPillProps, "placem
 export function GenerationControls({ node, mode, config, placement }: GenerationControlsProps) {
   const { board } = useCanvas();
   const openSettings = useAiConfigStore((state) => state.openConfigDialog);
-  const change = (patch: NodeMetadata) => changeSettings(board, node.id, patch);
+  const change = (patch: NodeMetadata) => changeNode(board, node.id, (now) => applyNodeConfigPatch(now, patch));
   const { metadata } = node;
   return (
     <>

@@ -1,4 +1,4 @@
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
 import { registerBuiltinNodeTypes } from "../../project/model/builtin-node-types.ts";
@@ -8,10 +8,11 @@ import type { CanvasNode, Connection, NodeMetadata } from "../../types/canvas.ts
 import { Questions } from "../../ui/controls/confirm.tsx";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { ConfigNodePanel } from "../config-node/config-node-panel.tsx";
+import { generateFromNode } from "../generation/generate-node.ts";
 import { promptOf } from "../generation/prompt-text.ts";
 import { CanvasContext } from "../open/canvas-context.ts";
+import { canvasHost } from "../open/canvas-host.ts";
 import { type CanvasSession, openSession } from "../open/canvas-session.ts";
-import { nodeFeatures, provideNodeFeatures } from "../open/features.ts";
 import { GenerationPanel } from "./generation-panel.tsx";
 import "../../app/styles.css";
 
@@ -22,15 +23,13 @@ const node = (id: string, type: string, metadata: NodeMetadata = {}): CanvasNode
   title: id,
 });
 
-const generate = vi.fn(async () => undefined);
-const before = nodeFeatures().generate;
+vi.mock("../generation/generate-node.ts", { spy: true });
+const generate = vi.mocked(generateFromNode).mockResolvedValue();
 let session: CanvasSession;
 beforeAll(() => {
   setUiLanguage("en-US");
   registerBuiltinNodeTypes();
-  provideNodeFeatures({ generate });
 });
-afterAll(() => provideNodeFeatures({ generate: before }));
 afterEach(() => {
   session.close();
   useProjectStore.setState({ projects: [] });
@@ -58,6 +57,7 @@ async function show(shown: CanvasNode, others: CanvasNode[] = []) {
     </CanvasContext>,
   );
 }
+const host = () => canvasHost(session.canvas.canvasId);
 const metadata = (id: string) => session.canvas.board.node(id)?.metadata;
 const button = (name: string | RegExp) => page.getByRole("button", { name, exact: typeof name === "string" });
 
@@ -71,7 +71,7 @@ test("a prompt is kept as it is typed, in the panel and the large editor, and go
   await userEvent.keyboard("{Escape}");
   await expect.element(page.getByRole("textbox")).toHaveTextContent("one two");
   await button("Generate").click();
-  expect(generate).toHaveBeenCalledWith(session.host, "a", "image", "one\ntwo Image 1");
+  expect(generate).toHaveBeenCalledWith(host(), "a", "image", "one\ntwo Image 1");
 });
 
 test("on a picture the panel tells a change and leaves the prompt that made it", async () => {
@@ -87,7 +87,7 @@ test("on a picture the panel tells a change and leaves the prompt that made it",
   expect(generate).not.toHaveBeenCalled();
   session.canvas.aborts.release("a", controller);
   await userEvent.keyboard("{Enter}");
-  expect(generate).toHaveBeenCalledWith(session.host, "a", "image", "in snow");
+  expect(generate).toHaveBeenCalledWith(host(), "a", "image", "in snow");
 });
 
 test("a prompt for a text that was emptied is there again when the panel opens anew", async () => {
@@ -130,5 +130,5 @@ test("a configuration node says what it misses, and runs with what was composed"
   expect(metadata("c")?.composerContent).toBe("What is on @[node:sun] ");
   await expect.element(page.getByText("What is on Image 1")).toBeVisible();
   await button("Generate text").click();
-  expect(generate).toHaveBeenCalledWith(session.host, "c", "text", "What is on @[node:sun] ");
+  expect(generate).toHaveBeenCalledWith(host(), "c", "text", "What is on @[node:sun] ");
 });

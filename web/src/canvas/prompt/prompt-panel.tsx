@@ -8,14 +8,14 @@ import type { CanvasNode, GenerationMode } from "../../types/canvas.ts";
 import { IconButton } from "../../ui/controls/icon-button.tsx";
 import { Z_LAYERS } from "../../ui/controls/layers.ts";
 import { type MessageKey, useTranslation } from "../../ui/i18n/runtime.ts";
+import { generateFromNode } from "../generation/generate-node.ts";
 import { generationModeOf, isEditing } from "../generation/prompt-text.ts";
 import { usePickedNodes } from "../generation/use-inputs.ts";
 import { resolveNodeSettingsConfig } from "../node-settings/node-config.ts";
 import { askToStopGeneration } from "../open/actions/stop-generation.ts";
 import type { CanvasState } from "../open/board.ts";
 import { useCanvas } from "../open/canvas-context.ts";
-import { currentCanvas } from "../open/canvas-session.ts";
-import { useNodeFeature } from "../open/features.ts";
+import { canvasHost } from "../open/canvas-host.ts";
 import { RequestPreview } from "../settings/request-preview.tsx";
 import { GenerationControls } from "./generation-controls.tsx";
 import { mentionReferences } from "./mention-references.ts";
@@ -48,7 +48,6 @@ export const PANEL =
 export function PromptPanel({ node }: { node: CanvasNode }) {
   const { t } = useTranslation();
   const canvas = useCanvas();
-  const generate = useNodeFeature("generate");
   const [isEditorOpen, setEditorOpen] = useState(false);
   const general = useLocalAiConfig();
   const assetCandidates = useLibraryAssetCandidates();
@@ -64,8 +63,7 @@ export function PromptPanel({ node }: { node: CanvasNode }) {
   const canGenerate = !isPromptUsed || prompt.trim() !== "";
 
   const run = () => {
-    const host = currentCanvas()?.host;
-    if (host && canGenerate && !isRunning) void generate?.(host, node.id, mode, prompt.trim());
+    if (canGenerate && !isRunning) void generateFromNode(canvasHost(canvas.canvasId), node.id, mode, prompt.trim());
   };
   const box = {
     value: prompt,
@@ -96,14 +94,12 @@ export function PromptPanel({ node }: { node: CanvasNode }) {
       <div className="flex items-center gap-2">
         <GenerationControls node={node} mode={mode} config={config} placement="topLeft" />
         <span className="flex-1" />
-        {generate && (
-          <RunButton
-            isRunning={isRunning}
-            disabled={!canGenerate}
-            onGenerate={run}
-            onStop={() => void askToStopGeneration(canvas, node.id)}
-          />
-        )}
+        <RunButton
+          isRunning={isRunning}
+          disabled={!canGenerate}
+          onGenerate={run}
+          onStop={() => void askToStopGeneration(canvas, node.id)}
+        />
       </div>
       {isEditorOpen && (
         <PromptEditorDialog nodeId={node.id} onClose={() => setEditorOpen(false)}>

@@ -1,22 +1,21 @@
 import { getNodeTypeDefinition } from "../../../project/model/node-registry.ts";
 import type { CanvasNode } from "../../../types/canvas.ts";
 import { useCanvas } from "../../open/canvas-context.ts";
-import { useNodeFeature } from "../../open/features.ts";
+import { GenerationPanel } from "../../prompt/generation-panel.tsx";
 import { createNodeContext } from "../node-context.ts";
 
 /** What opens below a node: its type's own panel, or the one that every kind of generation has. */
 export function NodePanel({ node }: { node: CanvasNode }) {
   const canvas = useCanvas();
-  const Panel = useNodeFeature("Panel");
   const definition = getNodeTypeDefinition(node.type);
   const OwnPanel = definition?.Panel;
-  if (node.type === "group" || definition?.hidePanel || !(OwnPanel || Panel)) return null;
+  if (node.type === "group" || definition?.hidePanel) return null;
   return (
     <div className="node-panel" data-canvas-no-zoom>
       {OwnPanel ? (
         <OwnPanel ctx={createNodeContext(canvas, node)} onClose={() => canvas.board.set({ dialogNodeId: null })} />
       ) : (
-        Panel && <Panel nodeId={node.id} />
+        <GenerationPanel nodeId={node.id} />
       )}
     </div>
   );

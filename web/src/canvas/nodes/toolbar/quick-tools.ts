@@ -21,7 +21,7 @@ import { toggleFreeResize } from "../../open/actions/change-node.ts";
 import { requestUpload } from "../../open/actions/import-into-node.ts";
 import { reversePrompt } from "../../open/actions/prompt-nodes.ts";
 import type { CanvasEditor } from "../../open/board.ts";
-import { nodeFeatures } from "../../open/features.ts";
+import { useEditors } from "../../open/features.ts";
 import type { OpenCanvas } from "../../open/open-canvas.ts";
 import { QUICK_TOOL_IDS, type QuickToolId } from "./quick-tools-setting.ts";
 import type { ToolbarItem } from "./toolbar-item.ts";
@@ -105,7 +105,7 @@ const UNLOCKED = {
 export const quickToolItems = (canvas: OpenCanvas, node: CanvasNode): ToolbarItem[] =>
   QUICK_TOOL_IDS.flatMap((id) => {
     const { editor, run, ...tool } = TOOLS[id];
-    if (editor && !nodeFeatures().editors[editor]) return [];
+    if (editor && !useEditors.getState()[editor]) return [];
     const onClick = () => {
       if (editor) canvas.board.set({ editor: { kind: editor, nodeId: node.id } });
       run?.(canvas, node);

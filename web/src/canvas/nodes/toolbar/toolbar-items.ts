@@ -21,8 +21,7 @@ import { downloadNode } from "../../open/actions/download.ts";
 import { requestUpload } from "../../open/actions/import-into-node.ts";
 import { textToImage } from "../../open/actions/prompt-nodes.ts";
 import { saveNodeToLibrary } from "../../open/actions/save-to-library.ts";
-import { currentCanvas } from "../../open/canvas-session.ts";
-import { nodeFeatures } from "../../open/features.ts";
+import { canvasHost } from "../../open/canvas-host.ts";
 import { deleteNodes } from "../../open/gestures/delete-nodes.ts";
 import type { OpenCanvas } from "../../open/open-canvas.ts";
 import { quickToolItems } from "./quick-tools.ts";
@@ -46,7 +45,6 @@ export const isPicture = ({ type, metadata }: CanvasNode): boolean =>
 function* commonItems(canvas: OpenCanvas, node: CanvasNode): Generator<ToolbarItem> {
   const { id, type, metadata } = node;
   const { board } = canvas;
-  const { retry } = nodeFeatures();
   yield {
     id: "info",
     title: "canvas.nodeToolbar.infoTitle",
@@ -62,17 +60,14 @@ function* commonItems(canvas: OpenCanvas, node: CanvasNode): Generator<ToolbarIt
     danger: true,
     onClick: () => deleteNodes(canvas, [id]),
   };
-  if (metadata.status === "error" && retry) {
+  if (metadata.status === "error") {
     const isFetch = canRetryRemoteTask(node, useRemoteTaskStore.getState().tasks);
     yield {
       id: "retry",
       title: isFetch ? "canvas.remoteTask.retryResultHint" : "canvas.nodeToolbar.retryTitle",
       label: isFetch ? "canvas.remoteTask.retryResult" : "canvas.node.retry",
       icon: RotateCcw,
-      onClick: () => {
-        const session = currentCanvas();
-        if (session) void retryNode(session.host, id);
-      },
+      onClick: () => void retryNode(canvasHost(canvas.canvasId), id),
     };
   }
   if (type === "text" || ((type === "image" || type === "video") && metadata.content)) {
@@ -94,12 +89,11 @@ function* commonItems(canvas: OpenCanvas, node: CanvasNode): Generator<ToolbarIt
 function* typeItems(canvas: OpenCanvas, node: CanvasNode): Generator<ToolbarItem> {
   const { id, type, metadata } = node;
   const { board } = canvas;
-  const hasPanel = nodeFeatures().Panel !== undefined;
   const onToggle = () => togglePanel(board, id);
-  if (type === "video" && hasPanel) {
+  if (type === "video") {
     yield { id: "edit", title: "common.edit", label: "common.edit", icon: Pencil, onClick: onToggle };
   }
-  if (type === "config" && hasPanel) {
+  if (type === "config") {
     const title = "canvas.configNode.title";
     yield { id: "config", title, label: title, icon: Settings2, onClick: onToggle };
   }

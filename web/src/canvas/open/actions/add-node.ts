@@ -8,7 +8,7 @@ import { rectOf, rectsOverlap } from "../../../project/ops/node-placement.ts";
 import type { AiConfig } from "../../../types/ai-config.ts";
 import type { CanvasNode, Connection, NodeMetadata, Point, Size } from "../../../types/canvas.ts";
 import { clampCanvasImageCount } from "../../../ui/shared/format.ts";
-import { nodeFeatures } from "../features.ts";
+import { newNodeSettings } from "../../node-settings/model-change.ts";
 import { closeConnectionMenu, warnOfConfigConnection } from "../gestures/connection-drag.ts";
 import { selectOnly } from "../gestures/selection.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
@@ -27,7 +27,7 @@ export function newNode(type: string, centre: Point): CanvasNode {
   const { config } = useAiConfigStore.getState();
   return createCanvasNode(type, centre, {
     ...(type === "config" && imageSettings(config)),
-    ...nodeFeatures().newNodeSettings?.(config, type),
+    ...newNodeSettings(config, type),
   });
 }
 

@@ -15,7 +15,6 @@ export async function stopGeneration(canvas: OpenCanvas, nodeId: string): Promis
     }));
   };
   close(aborts.stop(nodeId).flatMap((entry) => [entry.targetNodeId, entry.originNodeId]));
-  if (board.getState().runningNodeId === nodeId) board.set({ runningNodeId: null });
   try {
     const ended = await stopNodeRemoteTasks(projectId, canvasId, nodeId);
     close(ended.flatMap(({ target }) => [target.nodeId, target.sourceNodeId]));

@@ -73,7 +73,6 @@ function pressBackground(canvas: OpenCanvas, { event }: Press): Gesture {
     contextMenu: null,
     createMenuPosition: null,
     hoveredNodeId: null,
-    toolbarNodeId: null,
     dialogNodeId: null,
   });
   return boxSelection(canvas, { x: event.clientX, y: event.clientY }, event.shiftKey);

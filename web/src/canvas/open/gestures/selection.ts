@@ -28,7 +28,6 @@ export function selectNode(board: Board, event: Modifiers, nodeId: string): Node
   const soloId = nextSelected.size === 1 && nextSelected.has(nodeId) ? nodeId : null;
   board.set({
     selectedNodeIds: nextSelected,
-    toolbarNodeId: soloId,
     selectedConnectionId: null,
     contextMenu: null,
     hoveredNodeId: null,
@@ -77,7 +76,6 @@ export function clearSelection(board: Board): void {
     createMenuPosition: null,
     boxSelection: null,
     hoveredNodeId: null,
-    toolbarNodeId: null,
     dialogNodeId: null,
     connecting: null,
     connectionTargetId: null,

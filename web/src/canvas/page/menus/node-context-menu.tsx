@@ -2,13 +2,13 @@ import { Clapperboard, CopyPlus, Download, Eye, Film, type LucideIcon, Trash2 } 
 import type { CanvasNode } from "../../../types/canvas.ts";
 import { DropdownMenuItem, DropdownMenuLabel, DropdownMenuSeparator } from "../../../ui/controls/dropdown-menu.tsx";
 import { useTranslation } from "../../../ui/i18n/runtime.ts";
+import { planGroupBatch, startGroupBatch } from "../../generation/group-batch.ts";
 import { captureFrameNode } from "../../open/actions/capture-frame.ts";
 import { downloadNode } from "../../open/actions/download.ts";
 import { duplicateNode } from "../../open/actions/duplicate-node.ts";
 import type { FrameChoice } from "../../open/actions/video-frame.ts";
 import { useCanvas, useCanvasState } from "../../open/canvas-context.ts";
-import { currentCanvas } from "../../open/canvas-session.ts";
-import { nodeFeatures } from "../../open/features.ts";
+import { canvasHost } from "../../open/canvas-host.ts";
 import { deleteConnection } from "../../open/gestures/connection-drag.ts";
 import { deleteNodes } from "../../open/gestures/delete-nodes.ts";
 import { PointMenu } from "./point-menu.tsx";
@@ -63,24 +63,18 @@ function NodeEntries({ node }: { node: CanvasNode }) {
 /** Starts the films of a group together. */
 function GroupEntries({ groupId }: { groupId: string }) {
   const { t } = useTranslation();
-  const { board } = useCanvas();
-  const { planGroupBatch, startGroupBatch } = nodeFeatures();
-  if (!planGroupBatch || !startGroupBatch) return null;
+  const { board, canvasId } = useCanvas();
   const members = board.getState().nodes.filter(({ metadata }) => metadata.groupId === groupId);
   const { start, skipped } = planGroupBatch(members);
   const pending = `${start.length} ${t("canvas.groupBatch.pending")}`;
   const done = `${skipped} ${t("canvas.groupBatch.doneLabel")}`;
-  const generate = () => {
-    const session = currentCanvas();
-    if (session) void startGroupBatch(session.host, groupId);
-  };
   return (
     <>
       {start.length > 0 ? (
         <Entry
           icon={Clapperboard}
           label={`${t("canvas.groupBatch.generate")}（${pending} · ${done}）`}
-          onSelect={generate}
+          onSelect={() => void startGroupBatch(canvasHost(canvasId), groupId)}
         />
       ) : (
         <DropdownMenuLabel>{t("canvas.groupBatch.none")}</DropdownMenuLabel>
