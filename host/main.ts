@@ -1,7 +1,7 @@
-import { mkdir } from "node:fs/promises";
 import { homedir } from "node:os";
 import { ACCOUNT, APP_RELEASE, INITIAL_RELEASE_STATE } from "#lib/desktop/account.ts";
 import { TASKS } from "#lib/desktop/tasks.ts";
+import { startAgent } from "./agent/start.ts";
 import { startAssets } from "./assets/start.ts";
 import { messageOf, noArguments } from "./channels.ts";
 import { createHostContext, type HostProcess } from "./context.ts";
@@ -15,7 +15,7 @@ import { isGrantedPermission } from "./window-rules.ts";
 /** The whole program, in the order in which it starts. Settles when the window is there and every channel answers. */
 export async function startHost(shell: Shell, system: HostProcess, home = homedir()): Promise<void> {
   const host = createHostContext(shell, system, home);
-  const { door, folders, windows } = host;
+  const { door, windows } = host;
   if (!registerDesktopAuthDeepLinks(shell, host.signInLinks, shell.argv, windows.focusMainWindow)) return;
 
   const rooms = createRooms();
@@ -38,7 +38,7 @@ export async function startHost(shell: Shell, system: HostProcess, home = homedi
     // The order of the rooms: account, managed models, skills, files, agent, network, releases.
     door.handle(ACCOUNT.getState, noArguments, () => ({ state: "signed-out" }));
     await rooms.open(startAssets(host));
-    await createAgentSessionFolder(shell, folders.agentSessions);
+    await rooms.open(startAgent(host));
     await rooms.open(startFetchProxy(host));
     door.handle(APP_RELEASE.getState, noArguments, () => INITIAL_RELEASE_STATE);
 
@@ -57,18 +57,5 @@ export async function startHost(shell: Shell, system: HostProcess, home = homedi
     await shell.errorBox("lumavane 启动失败", messageOf(failure));
     system.exitCode = 1;
     shell.quit();
-  }
-}
-
-async function createAgentSessionFolder(shell: Shell, folder: string): Promise<void> {
-  try {
-    await mkdir(folder, { recursive: true });
-  } catch (failure) {
-    const message = messageOf(failure);
-    console.error("[agent] session directory initialization failed:", message);
-    await shell.errorBox(
-      "Agent 会话目录初始化失败",
-      `${message}\n\n应用仍会继续启动，请检查应用数据目录权限后重启应用。`,
-    );
   }
 }

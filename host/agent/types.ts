@@ -20,6 +20,8 @@ import type {
   AgentUserInputResponse,
   Outcome,
 } from "#lib/desktop/agent.ts";
+import type { WaitStatusSource } from "./extensions/wait-for-nodes.ts";
+import type { SignedInModels } from "./models/resolve.ts";
 
 export type AgentModel = Model<Api>;
 export type SendEnvelope = (envelope: AgentSessionEnvelope) => void;
@@ -124,11 +126,15 @@ export interface AgentSkills {
 
 /** The canvas as the agent works on it. */
 export interface AgentCanvas {
+  /** What is known of generations, for the agent's waits. */
+  waitStatus: WaitStatusSource;
   tools(state: SessionRuntimeState, session: () => AgentSession | undefined): ToolDefinition[];
 }
 
 /** What the agent knows beside the canvas. */
 export interface AgentKnowledge {
+  /** Models of subscriptions that the user signs in to. */
+  models?: Pick<SignedInModels, "credentials" | "chatgpt">;
   skills?: AgentSkills;
   /** The block for the system prompt of one live session. */
   readMemory?(workspacePath: string | undefined): Promise<string>;

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { AgentSessionEntry } from "#lib/desktop/agent.ts";
-import { CANVAS, startModel, startRegistry, temporaryHome } from "./test-agent.ts";
+import { CANVAS, type Speaker, startModel, startRegistry, temporaryHome } from "./test-agent.ts";
 
 type Event = { type: string; message?: { role: string; content: { text?: string }[] }; entry?: { message?: unknown } };
 
@@ -13,8 +13,8 @@ const said = (entries: AgentSessionEntry[]) =>
 test("a conversation is answered, kept in one file and goes on after a restart", async () => {
   const home = await temporaryHome();
   const model = await startModel(
-    (say) => say("Three shots."),
-    (say) => say("Still three."),
+    ({ say }) => say("Three shots."),
+    ({ say }) => say("Still three."),
   );
   const first = startRegistry(home);
   const { sessionId } = await first.registry.createSession({ scope: CANVAS, title: "  " });
@@ -55,11 +55,11 @@ test("a conversation is answered, kept in one file and goes on after a restart",
 });
 
 test("a stop ends what runs, what waits and what is still on its way", async () => {
-  const hangs = (say: (text: string) => void) => {
+  const hangs = ({ say }: Speaker) => {
     say("Well");
     return new Promise<void>(() => {});
   };
-  const model = await startModel(hangs, (say) => say("Here."));
+  const model = await startModel(hangs, ({ say }) => say("Here."));
   const { registry } = startRegistry(await temporaryHome());
   registry.setModelConfig(model.config);
   const { sessionId } = await registry.createSession({ scope: CANVAS });
@@ -97,7 +97,7 @@ test("a stop ends what runs, what waits and what is still on its way", async () 
 });
 
 test("a long answer reaches the page twenty times a second, and whole before what follows", async () => {
-  const model = await startModel(async (say) => {
+  const model = await startModel(async ({ say }) => {
     for (let piece = 0; piece < 500; piece += 1) {
       say(`${piece} `);
       if (piece % 10 === 0) await wait(10);
@@ -120,7 +120,7 @@ test("a long answer reaches the page twenty times a second, and whole before wha
 });
 
 test("the files of a prompt stand right before its message, also when it had to wait", async () => {
-  const model = await startModel((say) => wait(300).then(() => say("Yes.")));
+  const model = await startModel(({ say }) => wait(300).then(() => say("Yes.")));
   const { registry } = startRegistry(await temporaryHome());
   registry.setModelConfig(model.config);
   const { sessionId } = await registry.createSession({ scope: CANVAS });

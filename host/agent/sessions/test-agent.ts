@@ -11,8 +11,12 @@ import { createSessionRegistry } from "./registry.ts";
 
 export const CANVAS = { projectId: "film", canvasId: "board" };
 
+export interface Speaker {
+  say(text: string): void;
+  call(tool: string, args: object): void;
+}
 /** One answer of a model, piece by piece. */
-export type Answer = (say: (text: string) => void, asked: { messages: unknown[] }) => Promise<void> | void;
+export type Answer = (speaker: Speaker) => Promise<void> | void;
 
 /** A service that gives the answers of a test, one a request; the last one again and again. */
 export async function startModel(...answers: Answer[]) {
@@ -22,9 +26,17 @@ export async function startModel(...answers: Answer[]) {
     const answer = answers[Math.min(requests.length, answers.length - 1)];
     requests.push(asked);
     response.writeHead(200, { "content-type": "text/event-stream" });
-    const say = (content: string) => send(response, { role: "assistant", content }, null);
-    await answer?.(say, asked);
-    send(response, {}, "stop");
+    let calls = 0;
+    await answer?.({
+      say: (content) => send(response, { role: "assistant", content }, null),
+      call(name, args) {
+        const id = `call-${requests.length}-${calls}`;
+        const call = { index: calls, id, type: "function", function: { name, arguments: JSON.stringify(args) } };
+        calls += 1;
+        send(response, { role: "assistant", tool_calls: [call] }, null);
+      },
+    });
+    send(response, {}, calls > 0 ? "tool_calls" : "stop");
     response.end("data: [DONE]\n\n");
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));

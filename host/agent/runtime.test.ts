@@ -1,0 +1,247 @@
+import { readdir, readFile, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { AgentSessionEnvelope } from "#lib/desktop/agent.ts";
+import { type StandIns, startStandIns } from "../../tests/stand-ins/server.ts";
+import { planScenes } from "../../tests/stand-ins/text-model.ts";
+import { dispatchPrompt } from "./context/dispatch-prompt.ts";
+import { APPROVAL_DENIED_REASON, createApprovalBroker } from "./extensions/approvals.ts";
+import { createUserInputBroker } from "./extensions/user-input.ts";
+import type { WaitClock, WaitEntry } from "./extensions/wait-for-nodes.ts";
+import { createAgentModels } from "./models/resolve.ts";
+import { createRuntimeFactory, type RuntimeParts } from "./runtime.ts";
+import { createSessionRegistry } from "./sessions/registry.ts";
+import { temporaryHome } from "./sessions/test-agent.ts";
+
+const SCOPE = { projectId: "film", canvasId: "board" };
+const ENDS: (() => Promise<unknown>)[] = [];
+let standIns: StandIns;
+
+beforeAll(async () => {
+  standIns = await startStandIns();
+});
+afterAll(async () => {
+  for (const end of ENDS) await end();
+  await standIns.close();
+});
+
+type Payload = { type: string; requestId?: string; request?: { requestId: string } } & Record<string, unknown>;
+
+/** A session with all of the host's extensions, on a played model that knows its user by the key. */
+async function startAgent(apiKey: string, parts: Partial<RuntimeParts> = {}) {
+  const home = await temporaryHome();
+  const sent: AgentSessionEnvelope[] = [];
+  const send = (envelope: AgentSessionEnvelope) => void sent.push(structuredClone(envelope));
+  const approvals = createApprovalBroker({ send, onWaitingChange: () => {} });
+  const userInput = createUserInputBroker({ send, onWaitingChange: () => {} });
+  const models = createAgentModels(join(home, "agent", "models.json"));
+  const registry = createSessionRegistry({
+    sessionFolder: join(home, "agent-sessions"),
+    migrationMarker: join(home, "marker.json"),
+    agentFolder: join(home, "agent"),
+    resolveModel: models.resolve,
+    createRuntime: createRuntimeFactory({ models, approvals, userInput, send, ...parts }),
+    dispatch: dispatchPrompt,
+    knowledge: {},
+    send,
+  });
+  ENDS.push(async () => {
+    await registry.dispose();
+    await rm(home, { recursive: true, force: true });
+  });
+  const config = {
+    model: "gpt-5.5",
+    baseUrl: standIns.url,
+    apiKey,
+    apiFormat: "openai",
+    agentApiMode: "responses",
+    supportsImageInput: false,
+  } as const;
+  await registry.setModelConfig(config);
+  const { sessionId } = await registry.createSession({ scope: SCOPE, workspacePath: home });
+  const payloads = (kind: string, type: string) =>
+    sent
+      .filter((one) => one.kind === kind)
+      .map(({ payload }) => payload as Payload)
+      .filter((one) => one.type === type);
+  return {
+    home,
+    sessionId,
+    registry,
+    approvals,
+    userInput,
+    config,
+    payloads,
+    prompt: (text: string) => registry.prompt(sessionId, text),
+    /** What the model was told last, as the service got it. */
+    lastTold: () => JSON.stringify(standIns.requests.filter(({ key }) => key === apiKey).at(-1)?.body),
+    /** Waits until the page got this many requests of a kind, and gives the newest. */
+    async asked(kind: "approval_request" | "user_input", count: number) {
+      await vi.waitFor(() => expect(payloads(kind, "request")).toHaveLength(count), 10_000);
+      return payloads(kind, "request").at(-1) as Payload;
+    },
+  };
+}
+
+const bash = (command: string) => ({ calls: [{ name: "bash", args: { command } }] });
+
+test("a command runs after the user's yes to exactly that", async () => {
+  const agent = await startAgent("approving-user");
+  const { approvals, sessionId } = agent;
+  const decide = async (count: number, decision: "accept" | "acceptForSession" | "decline") => {
+    const { requestId = "", approval } = await agent.asked("approval_request", count);
+    expect(approvals.respond(sessionId, requestId, decision)).toEqual({ ok: true });
+    expect(approvals.respond(sessionId, requestId, "accept")).toMatchObject({ ok: false });
+    return approval;
+  };
+  const files = () => readdir(agent.home).then((names) => names.filter((name) => name.endsWith(".txt")));
+
+  planScenes("approving-user", [bash("echo hi > a.txt"), { say: "As you like." }]);
+  const declined = agent.prompt("Write a file");
+  expect(await decide(1, "decline")).toEqual({
+    method: "exec/command/requestApproval",
+    command: "echo hi > a.txt",
+    cwd: agent.home,
+    reason: "请求执行 shell 命令",
+  });
+  expect(await declined).toEqual({ ok: true });
+  expect(await files()).toEqual([]);
+  expect(agent.lastTold()).toContain(APPROVAL_DENIED_REASON);
+
+  planScenes("approving-user", [
+    bash("echo hi > a.txt"),
+    bash("echo hi > a.txt"),
+    bash("echo hi >  a.txt"),
+    { say: "Done." },
+  ]);
+  const allowed = agent.prompt("Write it");
+  await decide(2, "acceptForSession");
+  expect(await decide(3, "decline")).toMatchObject({ command: "echo hi >  a.txt" });
+  await allowed;
+  expect(await files()).toEqual(["a.txt"]);
+
+  agent.registry.live(sessionId).state.approvalMode = "full_access";
+  planScenes("approving-user", [
+    { calls: [{ name: "write", args: { path: "b.txt", content: "b" } }] },
+    { say: "Done." },
+  ]);
+  await agent.prompt("Another");
+  expect(await files()).toEqual(["a.txt", "b.txt"]);
+  expect(agent.payloads("approval_request", "request")).toHaveLength(3);
+});
+
+test("a stop ends an open approval with its run", async () => {
+  const agent = await startAgent("stopping-user");
+  planScenes("stopping-user", [bash("echo hi > a.txt"), { say: "Here." }]);
+  const prompt = agent.prompt("Write a file");
+  const { requestId } = await agent.asked("approval_request", 1);
+  agent.approvals.resend(agent.sessionId);
+  expect((await agent.asked("approval_request", 2)).requestId).toBe(requestId);
+  await agent.registry.abort(agent.sessionId);
+  await prompt;
+  expect(agent.payloads("approval_request", "resolved")).toEqual([{ type: "resolved", requestId }]);
+  expect(await readdir(agent.home)).not.toContain("a.txt");
+  expect(await agent.prompt("Still there?")).toEqual({ ok: true });
+  expect(agent.lastTold()).toContain("Still there?");
+});
+
+test("two questions of one turn come one after the other", async () => {
+  const agent = await startAgent("asked-user");
+  const colour = {
+    id: "colour",
+    type: "radio",
+    prompt: "Which colour?",
+    label: "Colour",
+    required: true,
+    options: [{ label: "Red" }, { value: "b", label: "Blue" }],
+  };
+  const ask = (question: object) => ({ name: "ask_user_question", args: { title: "Look", questions: [question] } });
+  const mood = { id: "mood", type: "text", prompt: "Which mood?" };
+  planScenes("asked-user", [{ calls: [ask(colour), ask(mood)] }, { say: "Thanks." }]);
+  const prompt = agent.prompt("Make a film");
+  const { userInput, sessionId } = agent;
+
+  const first = (await agent.asked("user_input", 1)).request as { requestId: string };
+  expect(first).toMatchObject({
+    method: "form",
+    title: "Look",
+    questions: [{ id: "colour", allowOther: true, allowComment: false, options: [{ value: "Red" }, { value: "b" }] }],
+  });
+  const answer = (values: string[], customText?: string) => ({
+    answers: [{ questionId: "colour", values, ...(customText === undefined ? {} : { customText }) }],
+  });
+  expect(userInput.respond(sessionId, first.requestId, answer(["Red", "b"]))).toMatchObject({ ok: false });
+  expect(userInput.respond(sessionId, first.requestId, answer([], ""))).toEqual({ ok: true });
+
+  const second = (await agent.asked("user_input", 2)).request as { requestId: string };
+  expect(second).toMatchObject({ questions: [{ id: "mood", label: "Which mood?" }] });
+  userInput.respond(sessionId, second.requestId, { cancelled: true });
+  await prompt;
+  expect(agent.lastTold()).toContain("Note: rephrase or split the flagged question(s)");
+  expect(agent.lastTold()).toContain("User cancelled the form");
+});
+
+/** Time goes on only while somebody sleeps. */
+function playedClock(): WaitClock {
+  let time = 0;
+  return {
+    now: () => time,
+    async sleep(milliseconds, signal) {
+      if (!signal.aborted) time += milliseconds;
+    },
+  };
+}
+
+test("a wait for generations ends at the look that finds one failed", async () => {
+  const clock = playedClock();
+  const entry = (nodeId: string, status: string) =>
+    ({
+      nodeId,
+      status,
+      terminal: status !== "running",
+      ...(status === "failed" ? { error: "no credit" } : {}),
+    }) as WaitEntry;
+  const agent = await startAgent("waiting-user", {
+    clock,
+    waitStatus: async () => ({
+      ok: true,
+      entries: [entry("film", "running"), entry("picture", clock.now() < 12_000 ? "running" : "failed")],
+    }),
+  });
+  const wait = (args: object) => ({ calls: [{ name: "wait", args: { reason: "films", ...args } }] });
+  planScenes("waiting-user", [wait({ seconds: 300, nodeIds: ["film", "picture"] }), { say: "One failed." }]);
+  await agent.prompt("Wait for them");
+  expect(clock.now()).toBe(15_000);
+  expect(agent.lastTold()).toContain("节点 picture 失败（no credit），等待提前结束（15s）");
+});
+
+test("a new prompt ends a wait and is answered", async () => {
+  const agent = await startAgent("hurried-user");
+  planScenes("hurried-user", [
+    { calls: [{ name: "wait", args: { seconds: 300, reason: "nothing" } }] },
+    { say: "I waited." },
+    { say: "Here I am." },
+  ]);
+  const waiting = agent.prompt("Wait");
+  await vi.waitFor(() => expect(agent.payloads("agent", "tool_execution_update")).not.toEqual([]), 10_000);
+  await Promise.all([agent.prompt("Come back"), waiting]);
+  expect(agent.lastTold()).toContain("等待已取消");
+  expect(agent.lastTold()).toContain("Come back");
+});
+
+test("a service's refusal is told in its words, and the key that it repeats is kept nowhere", async () => {
+  const agent = await startAgent("sk-of-this-user");
+  planScenes("sk-of-this-user", [{ refuse: { status: 401, message: "wrong key: sk-of-this-user" } }]);
+  expect(await agent.prompt("Hello")).toEqual({ ok: true });
+  const said = JSON.stringify(agent.payloads("agent", "message_end").at(-1));
+  expect(said).toContain("wrong key: [redacted]");
+  const folder = join(agent.home, "agent-sessions");
+  const [file = ""] = await readdir(folder);
+  const stored = await readFile(join(folder, file), "utf8");
+  expect(stored).toContain("wrong key: [redacted]");
+  expect(stored + JSON.stringify(agent.payloads("agent", "agent_end"))).not.toContain("sk-of-this-user");
+
+  await agent.registry.setModelConfig({ ...agent.config, apiKey: "mended-key" });
+  await agent.prompt("And now?");
+  expect(JSON.stringify(agent.payloads("agent", "message_end").at(-1))).toContain("You asked: And now?");
+});
