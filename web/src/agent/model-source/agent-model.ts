@@ -1,0 +1,92 @@
+import { useMemo } from "react";
+import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
+import {
+  getChannelModel,
+  getCredentialMode,
+  getModelProvider,
+  resolveCapabilityModel,
+  resolveChannelForModel,
+  resolveModelConfig,
+} from "../../generation/config/model-config.ts";
+import { type AiSourceState, useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
+import type { AgentModelConfig } from "../../lib/desktop/agent.ts";
+import type { AiConfig, ChannelModel, ProviderId } from "../../types/ai-config.ts";
+import type { MessageKey } from "../../ui/i18n/runtime.ts";
+
+/** What drives the agent, or why nothing does; neither while the choice of sources is still being read. */
+export interface AgentModelChoice {
+  config?: AgentModelConfig;
+  missing?: MessageKey;
+}
+
+const isCatalogued = (model: ChannelModel) => model.catalog?.version === 1;
+
+const canUseTools = (provider: ProviderId, model: ChannelModel | undefined): boolean => {
+  if (provider === "fal") return false;
+  if (provider !== "openrouter") return true;
+  const { supportsTools, providerStatus } = model?.catalog ?? {};
+  return !!model && isCatalogued(model) && supportsTools === true && providerStatus !== "deprecated";
+};
+
+const seesImages = (provider: ProviderId, model: ChannelModel | undefined): boolean => {
+  if (provider !== "openrouter") return model?.supportsImageInput ?? false;
+  const modalities = model && isCatalogued(model) ? model.catalog?.inputModalities : undefined;
+  return Array.isArray(modalities) && modalities.includes("image");
+};
+
+/** The model of the user's own channels that the agent uses, with its channel. */
+export const agentModelRef = (config: AiConfig) => resolveCapabilityModel(config, config.agentModel, "text");
+
+export function readAgentModel(
+  config: AiConfig,
+  sources: Pick<AiSourceState, "status" | "applying" | "error" | "preferences">,
+): AgentModelChoice {
+  if (sources.status === "loading") return {};
+  const isReady = sources.status === "ready" && !sources.applying && !sources.error;
+  if (!isReady || sources.preferences.selections.agent) return { missing: "aiSources.sourceNotReady" };
+  if (getCredentialMode(config, "agent") === "lumavane") return { missing: "config.managed.fetchFailed" };
+
+  const ref = agentModelRef(config);
+  const entry = getChannelModel(config, ref);
+  const channel = resolveChannelForModel(config, ref);
+  if (!canUseTools(channel.provider, entry)) {
+    return {
+      missing: channel.provider === "openrouter" ? "config.catalog.agentRequiresTools" : "agent.pi.notConfigured",
+    };
+  }
+  const { model, baseUrl, apiKey, apiFormat } = resolveModelConfig(config, ref);
+  if (![model, baseUrl, apiKey].every((value) => value.trim())) return { missing: "agent.pi.notConfigured" };
+  const provider = getModelProvider(config, ref);
+  return {
+    config: {
+      credentialMode: "byok",
+      model,
+      baseUrl,
+      apiKey,
+      apiFormat,
+      agentApiMode: config.agentApiMode,
+      supportsImageInput: seesImages(channel.provider, entry),
+      supportsReasoning: entry?.supportsReasoning ?? false,
+      ...(provider && { provider }),
+    },
+  };
+}
+
+export const currentAgentModel = (): AgentModelChoice =>
+  readAgentModel(useAiConfigStore.getState().config, useAiSourceStore.getState());
+
+/** The same once the choice of sources has been read. */
+export async function loadAgentModel(): Promise<AgentModelChoice> {
+  // Why it can't be read is told by the choice itself.
+  await useAiSourceStore
+    .getState()
+    .hydrate()
+    .catch(() => undefined);
+  return currentAgentModel();
+}
+
+export function useAgentModel(): AgentModelChoice {
+  const config = useAiConfigStore((state) => state.config);
+  const sources = useAiSourceStore();
+  return useMemo(() => readAgentModel(config, sources), [config, sources]);
+}
