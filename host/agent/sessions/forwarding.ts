@@ -1,12 +1,12 @@
-import type { AgentSession, AgentSessionEvent } from "@earendil-works/pi-coding-agent";
+import type { AgentSession, AgentSessionEvent, SessionEntry } from "@earendil-works/pi-coding-agent";
 import { fieldsOf, isText } from "#lib/agent/plain.ts";
 
 /** Each piece of an answer brings the whole answer: more often than this nobody sees it, and it would block the way. */
 const UPDATE_INTERVAL = 50;
 
 /**
- * Hands on what happens in a session, with what the page doesn't use left out, and tells of each message once it is
- * stored: the runtime itself reports only the entries of extensions.
+ * Hands on what happens in a session, with what the page doesn't use left out, and tells of each message and
+ * summary once it is stored: the runtime itself reports only the entries of extensions.
  */
 export function forwardEvents(session: AgentSession, push: (event: { type: string }) => void): () => void {
   let latest: object | undefined;
@@ -31,11 +31,11 @@ export function forwardEvents(session: AgentSession, push: (event: { type: strin
     }
     flush();
     push(forPage(event));
-    if (event.type !== "message_end") return;
-    // The runtime stores it right after its listeners, and goes on only later.
+    if (event.type !== "message_end" && event.type !== "compaction_end") return;
+    // The runtime stores a message right after its listeners, and goes on only later.
     queueMicrotask(() => {
       const entry = session.sessionManager.getLeafEntry();
-      if (entry?.type === "message" && entry.message === event.message) {
+      if (entry && tellsOf(event, entry)) {
         push({ type: "entry_appended", entry: withoutPictures(entry) } as { type: string });
       }
     });
@@ -44,6 +44,12 @@ export function forwardEvents(session: AgentSession, push: (event: { type: strin
     unsubscribe();
     clearTimeout(timer);
   };
+}
+
+function tellsOf(event: AgentSessionEvent, entry: SessionEntry): boolean {
+  if (event.type === "message_end") return entry.type === "message" && entry.message === event.message;
+  if (event.type !== "compaction_end") return false;
+  return entry.type === "compaction" && entry.summary === event.result?.summary;
 }
 
 function forPage(event: AgentSessionEvent): { type: string } {
