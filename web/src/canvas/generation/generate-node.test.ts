@@ -148,7 +148,7 @@ test("texts are written side by side; only the good ones stay, and a text is rev
   expect(canvas.node("story").metadata.content).toBe("Once.");
   expect(promptOf(result?.metadata ?? {})).toBe("");
 
-  canvas.answers = ["No content returned", "No content returned", "No content returned"];
+  canvas.answers = Array(3).fill(new Error("No content returned"));
   const [empty] = await canvas.generate("story", "text", "again");
   expect(empty?.metadata).toMatchObject({ status: "error", content: "", errorDetails: "No content returned" });
 

@@ -1,6 +1,4 @@
 import type { ChatMessage } from "../../generation/protocols/messages.ts";
-import { RequestError } from "../../generation/shared/errors.ts";
-import { translate } from "../../ui/i18n/runtime.ts";
 import { stripThinkBlocks } from "../../ui/shared/strip-think-blocks.ts";
 import type { Payload } from "./payload.ts";
 import type { Run } from "./run.ts";
@@ -33,9 +31,7 @@ export async function writeText(
   try {
     const text = await services.requestImageQuestion(config, buildVisionChatMessages(payload), hear, { signal });
     signal.throwIfAborted();
-    // That nothing came is told as a text. Kept as one, it would go into the next prompt.
-    if (text === translate("apiErrors.noContent")) throw new RequestError(text);
-    return stripThinkBlocks(text || latest);
+    return stripThinkBlocks(text);
   } finally {
     clearTimeout(timer);
   }

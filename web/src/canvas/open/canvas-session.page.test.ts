@@ -4,6 +4,8 @@ import { cleanupUnusedStorage } from "../../project/media/cleanup.ts";
 import { getImageBlob, uploadImage } from "../../project/media/image-store.ts";
 import { createCanvasNode } from "../../project/model/node-factory.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
+import { changeMetadata } from "./actions/change-node.ts";
+import { canvasHost } from "./canvas-host.ts";
 import { type CanvasSession, openSession } from "./canvas-session.ts";
 import { deleteNodes } from "./gestures/delete-nodes.ts";
 
@@ -38,6 +40,50 @@ test("opening renews the addresses of media and leaves the record as it was", as
   expect(found()).toEqual(before);
   expect(canvas.history.canUndo()).toBe(false);
   expect(openSession(projectId, "unknown")).toBeNull();
+});
+
+const add = (canvasId: string, ...ids: string[]) =>
+  canvasHost(canvasId).edit(({ nodes, viewport }) => ({
+    nodes: [...nodes, ...ids.map((id) => ({ ...createCanvasNode("text", { x: 0, y: 0 }), id }))],
+    selectedNodeIds: ids,
+    viewport: { ...viewport, x: viewport.x + 1 },
+  }));
+
+test("an edit from outside is a step of undo after the word that was typed just before", async () => {
+  const { canvas, picture, canvasId } = await open();
+  const { board, history, camera } = canvas;
+  const ids = () => board.getState().nodes.map(({ id }) => id);
+  changeMetadata(board, picture.id, { prompt: "word" });
+  add(canvasId, "a", "b");
+  expect([ids(), canvasHost(canvasId).getSelection(), camera.get().x]).toEqual([
+    [picture.id, "a", "b"],
+    ["a", "b"],
+    301,
+  ]);
+  changeMetadata(board, picture.id, { prompt: "word and more" });
+  history.undo();
+  expect(board.node(picture.id)?.metadata.prompt).toBe("word");
+  history.undo();
+  expect([ids(), board.node(picture.id)?.metadata.prompt]).toEqual([[picture.id], "word"]);
+  history.undo();
+  expect([ids(), board.node(picture.id)?.metadata.prompt]).toEqual([[picture.id], undefined]);
+});
+
+test("what is added to a closed canvas is there when it opens, also in another project", async () => {
+  const { close, picture, projectId, canvasId } = await open();
+  const host = canvasHost(canvasId);
+  expect([host.isOpen(), host.projectId()]).toEqual([true, projectId]);
+  close();
+  add(canvasId, "a");
+  const { createProject, moveCanvasToProject } = useProjectStore.getState();
+  const other = createProject("other").projectId;
+  moveCanvasToProject(projectId, canvasId, other);
+  add(canvasId, "b");
+  expect([host.isOpen(), host.projectId(), host.getSelection()]).toEqual([false, other, []]);
+  session = openSession(other, canvasId);
+  expect(session?.canvas.board.getState().nodes.map(({ id }) => id)).toEqual([picture.id, "a", "b"]);
+  expect(host.snapshot()).toMatchObject({ projectId: other, selectedNodeIds: [], viewport: { x: 302, y: 300, k: 1 } });
+  expect(canvasHost(canvasId)).toBe(host);
 });
 
 test("a board that opens from afar shows its pictures, and those that come to it", async () => {

@@ -66,6 +66,20 @@ test("an undo within 180 ms of an edit takes that edit back, and redo returns it
   expect(canvas.x("a")).toBe(9);
 });
 
+test("a step from outside stands before the drag that it comes into", () => {
+  const canvas = open([node("a")]);
+  canvas.board.set({ draggingNode: true });
+  canvas.move("a", 5, 0);
+  canvas.history.step(() => canvas.board.edit(({ nodes }) => ({ nodes: [...nodes, node("new")] })));
+  canvas.move("a", 9);
+  canvas.board.set({ draggingNode: false });
+  vi.advanceTimersByTime(200);
+  canvas.history.undo();
+  expect([canvas.x("a"), canvas.x("new")]).toEqual([0, 0]);
+  canvas.history.undo();
+  expect([canvas.x("a"), canvas.x("new")]).toEqual([0, undefined]);
+});
+
 test("a result that arrives between edits is no step, survives undo and keeps redo", () => {
   const remoteTask = { id: "t", status: "pending", submittedAt: 0 } as const;
   const canvas = open([node("wait", 0, { status: "loading", remoteTask }), node("b")]);

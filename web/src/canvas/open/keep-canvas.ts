@@ -23,7 +23,7 @@ export interface CanvasKeeping {
  * so that no later write of the page can take it away.
  */
 export function keepCanvas(canvas: OpenCanvas, projects: KeptProjects): CanvasKeeping {
-  const { projectId, canvasId, board, camera } = canvas;
+  const { canvasId, board, camera } = canvas;
   const stored = () => projects.getState().findCanvas(canvasId)?.canvas;
   let synced: Canvas | undefined = stored();
   let isDirty = false;
@@ -31,8 +31,12 @@ export function keepCanvas(canvas: OpenCanvas, projects: KeptProjects): CanvasKe
   let timer = 0;
 
   const update = (patch: CanvasPatch) => {
+    const { findCanvas, updateCanvas } = projects.getState();
+    // It may have moved to another project a moment ago.
+    const found = findCanvas(canvasId);
+    if (!found) return;
     isSyncing = true;
-    projects.getState().updateCanvas(projectId, canvasId, patch);
+    updateCanvas(found.project.id, canvasId, patch);
     synced = stored();
     isSyncing = false;
   };

@@ -70,6 +70,7 @@ test.each([
     { status: 404 },
     "The endpoint was not found (404). Check the Base URL and selected model.",
   ],
+  ["an answer without a word", { headers: stream, body: ["data: [DONE]"] }, "No content returned"],
   ["an error with a message", { status: 500, body: { error: { message: "overloaded" } } }, "overloaded"],
   [
     "an error page",

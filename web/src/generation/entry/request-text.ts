@@ -7,7 +7,7 @@ import { buildGeminiRequest, streamGeminiContent } from "../protocols/gemini-con
 import { type ChatMessage, type OnDelta, withSystemMessage } from "../protocols/messages.ts";
 import { streamResponses, toResponsesInput } from "../protocols/responses.ts";
 import { runGenerateScript } from "../scripts/run-model-script.ts";
-import { toRequestError } from "../shared/errors.ts";
+import { RequestError, toRequestError } from "../shared/errors.ts";
 import { list } from "../shared/json.ts";
 import { assertOwnKey } from "../shared/own-key.ts";
 import { assertAiSourceAvailable } from "../sources/ai-source-store.ts";
@@ -61,10 +61,8 @@ export async function requestImageQuestion(
     assertOwnKey(config, capability);
     await assertAiSourceAvailable("text");
     const text = await askModel(config, messages, onDelta, signal);
-    if (text) return text;
-    const nothing = translate("apiErrors.noContent");
-    onDelta(nothing);
-    return nothing;
+    if (!text) throw new RequestError(translate("apiErrors.noContent"));
+    return text;
   } catch (error) {
     throw toRequestError(error, translate("apiErrors.requestFailed"), signal);
   }

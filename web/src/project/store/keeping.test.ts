@@ -69,7 +69,6 @@ test("a burst of changes is written once, 400 ms after the last, and other field
   expect(disk.written).toEqual([]);
   await vi.advanceTimersByTimeAsync(1);
   expect(disk.written).toEqual([MAIN]);
-  store().consumePendingPrompt();
   store().bumpAgentOpsRevision("c");
   await vi.advanceTimersByTimeAsync(60_000);
   expect(disk.written).toEqual([MAIN]);

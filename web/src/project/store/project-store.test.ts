@@ -25,7 +25,6 @@ test("what changes nothing keeps the projects as they are", () => {
   store().updateCanvas(projectId, "unknown", { title: "x" });
   store().deleteProjects(["unknown"]);
   store().moveCanvasToProject(projectId, canvasId, projectId);
-  store().submitPendingPrompt("  ");
   store().bumpAgentOpsRevision(canvasId);
   expect(store().projects).toBe(before);
   store().deleteCanvas(projectId, canvasId, { allowLast: true });
@@ -51,17 +50,6 @@ test("home canvases wait for the stored projects, then reuse an empty target", (
   expect(store().createHomeCanvas(target)).not.toEqual(first);
   expect(store().createHomeCanvas({ projectId: "gone" })).toEqual({ ok: false, reason: "project-missing" });
   expect([store().projects.length, only().canvases.length]).toEqual([1, 2]);
-});
-
-test("a prompt from the home page travels with its canvas", () => {
-  const place = store().createProject("Film");
-  expect(store().submitPendingPrompt(" draw ", " ", place)).toEqual(place);
-  expect(store()).toMatchObject({ pendingPrompt: "draw", pendingCanvasId: place.canvasId });
-  expect(canvasOf(place.canvasId).title).toBe(translate("canvas.canvas.untitled"));
-  store().consumePendingPrompt();
-  expect(store()).toMatchObject({ pendingPrompt: null, pendingProjectId: null, pendingCanvasId: null });
-  const home = store().submitPendingPrompt("again", "Idea", { projectId: "gone" });
-  expect([home?.projectId, canvasOf(home?.canvasId ?? "").title]).toEqual([HOME_PROJECT_ID, "Idea"]);
 });
 
 test("a canvas moves with everything in it", () => {

@@ -62,16 +62,14 @@ export interface ProjectState {
   projects: Project[];
   /** Rises when the agent changes a canvas that isn't open. */
   agentOpsRevisions: Record<string, number>;
-  /** A prompt from the home page on its way to the agent of its canvas. */
-  pendingPrompt: string | null;
-  pendingProjectId: string | null;
-  pendingCanvasId: string | null;
 }
 
 export interface ProjectActions {
   createProject(title?: string, appearance?: ProjectAppearance): CanvasPlace;
   /** Answers the new canvas's id, or an empty text without the project. */
   createCanvas(projectId: string, title?: string): string;
+  /** A canvas in the hidden project of the home page, which is made when it is missing. */
+  addHomeCanvas(title: string): CanvasPlace;
   /** A fresh canvas of the home project or of the target; an empty target canvas is used as it is. */
   createHomeCanvas(target?: HomeCanvasTarget | null): HomeCanvasResult;
   moveCanvasToProject(fromProjectId: string, canvasId: string, toProjectId: string): void;
@@ -101,8 +99,6 @@ export interface ProjectActions {
   replaceProjects(projects: readonly unknown[]): void;
   setProjectCategory(projectId: string, category: unknown): void;
   importProject(value: unknown): string;
-  submitPendingPrompt(prompt: string, title?: string, target?: HomeCanvasTarget | null): CanvasPlace | null;
-  consumePendingPrompt(): void;
   bumpAgentOpsRevision(canvasId: string): number;
 }
 export type ProjectStore = ProjectState & ProjectActions;
@@ -132,11 +128,6 @@ export function createProjectStore(disk: ProjectDisk) {
       );
     const patchCanvas = (projectId: string, canvasId: string, patch: (canvas: Canvas) => Canvas) =>
       change((projects, now) => changeCanvas(projects, projectId, canvasId, now, patch));
-    const addHomeProject = (title: string): CanvasPlace => {
-      const project = { ...createProjectRecord(title), id: HOME_PROJECT_ID };
-      change((projects) => [project, ...projects]);
-      return placeOf(project);
-    };
     const placeOf = (project: Project): CanvasPlace => ({
       projectId: project.id,
       canvasId: project.canvases[0]?.id ?? "",
@@ -148,9 +139,6 @@ export function createProjectStore(disk: ProjectDisk) {
       saveFailed: false,
       projects: [],
       agentOpsRevisions: {},
-      pendingPrompt: null,
-      pendingProjectId: null,
-      pendingCanvasId: null,
 
       createProject(title = translate("canvas.project.untitled"), appearance) {
         const project = createProjectRecord(title, isoNow(), appearance);
@@ -163,15 +151,23 @@ export function createProjectStore(disk: ProjectDisk) {
         const isAdded = patchProject(projectId, ({ canvases }) => ({ canvases: [...canvases, canvas] }));
         return isAdded ? canvas.id : "";
       },
-      createHomeCanvas(target) {
-        const { hydrated, hydrationStatus, projects, createCanvas } = get();
-        if (!hydrated || hydrationStatus !== "success") return { ok: false, reason: "not-ready" };
-        const projectId = target?.projectId ?? HOME_PROJECT_ID;
-        const project = findProjectById(projects, projectId);
-        if (!project) {
-          return target ? { ok: false, reason: "project-missing" } : { ok: true, ...addHomeProject(untitledCanvas()) };
+      addHomeCanvas(title) {
+        const { projects, createCanvas } = get();
+        if (findProjectById(projects, HOME_PROJECT_ID)) {
+          return { projectId: HOME_PROJECT_ID, canvasId: createCanvas(HOME_PROJECT_ID, title) };
         }
-        const wanted = target?.canvasId && project.canvases.find(({ id }) => id === target.canvasId);
+        const project = { ...createProjectRecord(title), id: HOME_PROJECT_ID };
+        change((others) => [project, ...others]);
+        return placeOf(project);
+      },
+      createHomeCanvas(target) {
+        const { hydrated, hydrationStatus, projects, createCanvas, addHomeCanvas } = get();
+        if (!hydrated || hydrationStatus !== "success") return { ok: false, reason: "not-ready" };
+        if (!target) return { ok: true, ...addHomeCanvas(untitledCanvas()) };
+        const { projectId } = target;
+        const project = findProjectById(projects, projectId);
+        if (!project) return { ok: false, reason: "project-missing" };
+        const wanted = project.canvases.find(({ id }) => id === target.canvasId);
         if (wanted && wanted.nodes.length === 0 && wanted.connections.length === 0) {
           return { ok: true, projectId, canvasId: wanted.id };
         }
@@ -278,22 +274,6 @@ export function createProjectStore(disk: ProjectDisk) {
         change((projects) => [project, ...projects]);
         return project.id;
       },
-      submitPendingPrompt(prompt, title, target) {
-        const pendingPrompt = prompt.trim();
-        if (!pendingPrompt) return null;
-        const name = (title ?? translate("canvas.project.untitled")).trim() || untitledCanvas();
-        const { projects, renameCanvas, createCanvas } = get();
-        const wanted = target ? findProjectById(projects, target.projectId) : null;
-        const canvas = wanted?.canvases.find(({ id }) => id === target?.canvasId);
-        if (wanted && canvas) renameCanvas(wanted.id, canvas.id, name);
-        const project = wanted ?? findProjectById(projects, HOME_PROJECT_ID);
-        const place = project
-          ? { projectId: project.id, canvasId: canvas?.id ?? createCanvas(project.id, name) }
-          : addHomeProject(name);
-        set({ pendingPrompt, pendingProjectId: place.projectId, pendingCanvasId: place.canvasId });
-        return place;
-      },
-      consumePendingPrompt: () => set({ pendingPrompt: null, pendingProjectId: null, pendingCanvasId: null }),
       bumpAgentOpsRevision(canvasId) {
         const revision = (get().agentOpsRevisions[canvasId] ?? 0) + 1;
         set(({ agentOpsRevisions }) => ({ agentOpsRevisions: { ...agentOpsRevisions, [canvasId]: revision } }));
