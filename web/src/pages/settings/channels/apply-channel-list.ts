@@ -9,7 +9,10 @@ export function pickChannelModel(config: AiConfig, capability: ModelCapability, 
   return refs.includes(kept) ? kept : (refs[0] ?? "");
 }
 
-/** The configuration with another list of channels: default models point to what is there and has a key. */
+/**
+ * The configuration with another list of channels. A default model that can't be asked moves to a provider that gets
+ * its first key or its first models; a provider whose key is taken away, for a moment perhaps, keeps its own.
+ */
 export function applyChannelList(config: AiConfig, channels: Channel[]): AiConfig {
   const [first] = channels;
   const next: AiConfig = {
@@ -22,8 +25,14 @@ export function applyChannelList(config: AiConfig, channels: Channel[]): AiConfi
   };
   const pick = (capability: ModelCapability, old: ModelRef) => {
     const model = pickChannelModel(next, capability, old);
-    const isReady = (ref: ModelRef) => isAiConfigReady(next, ref, capability);
-    return isReady(model) ? model : (listModelRefs(next, capability).find(isReady) ?? model);
+    const isReadyIn = (one: AiConfig, ref: ModelRef) =>
+      listModelRefs(one, capability).includes(ref) && isAiConfigReady(one, ref, capability);
+    if (isReadyIn(next, model)) return model;
+    const isGone = model !== sanitizeModelRef(old, channels);
+    const moved = listModelRefs(next, capability).find(
+      (ref) => isReadyIn(next, ref) && (isGone || !isReadyIn(config, ref)),
+    );
+    return moved ?? model;
   };
   return {
     ...next,

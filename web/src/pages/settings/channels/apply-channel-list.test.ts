@@ -1,0 +1,26 @@
+import { expect, test } from "vitest";
+import { normalizeChannel } from "../../../generation/config/channels.ts";
+import { DEFAULT_AI_CONFIG } from "../../../generation/config/defaults.ts";
+import type { AiConfig } from "../../../types/ai-config.ts";
+import { applyChannelList } from "./apply-channel-list.ts";
+
+const channel = (id: string, apiKey: string, ...names: string[]) =>
+  normalizeChannel({ id, apiKey, models: names.map((name) => ({ name, capability: "image" })) });
+
+test("the default model goes to who gets a first key, and stays with who loses one", () => {
+  let config: AiConfig = { ...DEFAULT_AI_CONFIG, channels: [], imageModel: "" };
+  const change = (...channels: ReturnType<typeof channel>[]) => {
+    config = applyChannelList(config, channels);
+    return config.imageModel;
+  };
+  expect(change(channel("a", "", "x"), channel("b", "", "y"))).toBe("a::x");
+  expect(change(channel("a", "", "x"), channel("b", "key", "y"))).toBe("b::y");
+  expect(change(channel("a", "key", "x"), channel("b", "key", "y"))).toBe("b::y");
+  // Somebody replaces the key.
+  expect(change(channel("a", "key", "x"), channel("b", "", "y"))).toBe("b::y");
+  expect(change(channel("a", "key", "x"), channel("b", "other", "y"))).toBe("b::y");
+  expect(change(channel("c", "", "z"), channel("a", "key", "x"))).toBe("a::x");
+  // The key came first, the models later.
+  change(channel("a", "", "x"), channel("d", "key"));
+  expect(change(channel("a", "", "x"), channel("d", "key", "w"))).toBe("d::w");
+});
