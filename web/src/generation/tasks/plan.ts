@@ -1,4 +1,4 @@
-import type { AiConfig, ModelCapability, RemoteTaskScripts } from "../../types/ai-config.ts";
+import type { AiConfig, ChannelModel, ModelCapability, RemoteTaskScripts } from "../../types/ai-config.ts";
 import { type MessageKey, translate } from "../../ui/i18n/runtime.ts";
 import type { MediaAdapter, MediaModality, RemoteMediaAdapter } from "../adapters/contract.ts";
 import { getMediaAdapter } from "../adapters/registry.ts";
@@ -35,6 +35,14 @@ function checkScripts(scripts: RemoteTaskScripts | undefined): RemoteTaskScripts
   return scripts;
 }
 
+/** What its owner wrote for a model holds, also when a rule knows the model's name. */
+function ownPlan(model: ChannelModel | undefined): "direct" | RemoteTaskScripts | undefined {
+  const { executionMode, remoteTask, script } = model ?? {};
+  const isWritten = remoteTask?.submitScript.trim() || remoteTask?.queryScript.trim();
+  if (executionMode === "remote_task" && isWritten) return checkScripts(remoteTask);
+  return script?.trim() ? "direct" : undefined;
+}
+
 const isRemote = (adapter: MediaAdapter | undefined): adapter is RemoteMediaAdapter =>
   adapter?.execution === "remote_task";
 
@@ -50,6 +58,9 @@ export function resolveExecutionMode(
 
   const modality: MediaModality = capability === "audio" ? "speech" : capability;
   const ref = resolveRequestModelName({ config, modality });
+  const model = getChannelModel(config, ref);
+  const own = ownPlan(model);
+  if (own) return own === "direct" ? direct : { ...direct, mode: "remote_task", remote: own };
   const route = routeOfModel(config, ref);
   const adapter = getAdapter(route.adapterId);
   const fits = route.modality !== "text" && route.modality !== "unknown" && capabilityOf(route.modality) === capability;
@@ -57,7 +68,6 @@ export function resolveExecutionMode(
     const timeoutMinutes = defaultTimeoutMinutes(capability);
     return { ...direct, mode: "remote_task", adapterId: adapter.id, adapterVersion: adapter.version, timeoutMinutes };
   }
-  const model = getChannelModel(config, ref);
   if (model?.executionMode !== "remote_task") return direct;
   return { ...direct, mode: "remote_task", remote: checkScripts(model.remoteTask) };
 }
