@@ -27,15 +27,25 @@ interface Kind {
 function hiapi({ modality, result, usesCatalog, build }: Kind): RemoteMediaAdapter {
   /** A repeated submission must be the same to the letter, though the catalogue may have arrived in between. */
   const bodies = new WeakMap<AdapterContext, HiapiTaskBody>();
+  const waits = new WeakMap<AdapterContext, Promise<void>>();
+  /** What the user connects is judged by the same list as what is sent; it is waited for once. */
+  const waitOnce = async (context: AdapterContext) => {
+    const wait = waits.get(context) ?? waitForCatalog();
+    waits.set(context, wait);
+    await wait;
+  };
   return {
     id: `hiapi.${modality}`,
     version: 1,
     modality,
     execution: "remote_task",
     idempotentSubmit: true,
-    validate: (context) => void build(context),
+    async validate(context) {
+      if (usesCatalog) await waitOnce(context);
+      build(context);
+    },
     async submit(context) {
-      if (usesCatalog && !bodies.has(context)) await waitForCatalog();
+      if (usesCatalog) await waitOnce(context);
       const body = bodies.get(context) ?? build(context);
       bodies.set(context, body);
       return submitHiapiTask(context, body);

@@ -1,5 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { setUiLanguage } from "../../../ui/i18n/runtime.ts";
+import type { RemoteMediaAdapter } from "../contract.ts";
+import { getMediaAdapter } from "../registry.ts";
 import { FRAME, taskUser } from "../task-user.ts";
 import { getHiapiCatalog, loadHiapiCatalog } from "./catalog.ts";
 
@@ -59,6 +61,25 @@ test("without a catalogue, values and references follow the names of the models"
   await speech.submit({ params: { voice: "alloy", format: "wav", speed: "0" } });
   expect(await inputsOf(speech)).toEqual([{ text: "a cat", voice: "longanlingxin", format: "wav", rate: 1 }]);
 });
+
+test.each(["image", "video"] as const)(
+  "references that nobody knows how to send keep an %s from being paid",
+  async (of) => {
+    const user = hiapi(`unheard-of-${of}`, of);
+    await publish([]);
+    const adapter = getMediaAdapter(`hiapi.${of}`) as RemoteMediaAdapter;
+    await expect(adapter.validate?.(user.contextOf({ images: [FRAME] }))).rejects.toThrow("nothing was sent");
+    await expect(user.submit({ images: [FRAME] })).rejects.toThrow("nothing was sent");
+    expect(await user.requests()).toEqual([]);
+    await user.submit();
+    // The list that knows the field is on its way when the user presses the button.
+    void publish([{ id: `unheard-of-${of}`, category: of, input: [input("image_urls", "string[]")] }]);
+    const context = user.contextOf({ images: [FRAME] });
+    await adapter.validate?.(context);
+    await user.submitContext(context);
+    expect(await inputsOf(user)).toMatchObject([{ prompt: "a cat" }, { image_urls: [FRAME] }]);
+  },
+);
 
 test("what the catalogue lists for a model is kept, and outlives a failed refresh", async () => {
   const kling = "kling-3.0-omni/image-to-video";

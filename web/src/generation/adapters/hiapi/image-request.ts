@@ -8,6 +8,7 @@ import {
   type ReferenceField,
   resolveHiapiReferenceField,
   toAspectRatio,
+  unknownReferenceField,
 } from "./catalog-values.ts";
 import { type HiapiTaskBody, splitModelRef } from "./task.ts";
 
@@ -34,7 +35,7 @@ function references(model: string, images: readonly string[]): Record<string, un
   if (images.length === 0) return {};
   const known = resolveHiapiReferenceField(model);
   const field = known && known.takes !== "media" ? known : builtinReferenceField(model);
-  if (!field) return {};
+  if (!field) throw unknownReferenceField(model);
   return { [field.name]: field.takes === "one" ? images[0] : images.slice(0, MAX_REFERENCES) };
 }
 

@@ -6,6 +6,7 @@ import {
   type ReferenceField,
   resolveHiapiReferenceField,
   toAspectRatio,
+  unknownReferenceField,
 } from "./catalog-values.ts";
 import { type HiapiTaskBody, splitModelRef } from "./task.ts";
 
@@ -23,8 +24,9 @@ const REFERENCE_FIELDS: readonly [RegExp, ReferenceField][] = [
 ];
 
 function firstReference(model: string, image: string | undefined): Record<string, unknown> {
+  if (!image) return {};
   const field = resolveHiapiReferenceField(model) ?? REFERENCE_FIELDS.find(([pattern]) => pattern.test(model))?.[1];
-  if (!image || !field) return {};
+  if (!field) throw unknownReferenceField(model);
   const values = { one: image, list: [image], media: [{ type: "first_frame", url: image }] };
   return { [field.name]: values[field.takes] };
 }

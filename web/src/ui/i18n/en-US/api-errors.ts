@@ -64,6 +64,8 @@ export const apiErrors: Texts<typeof zh> = {
   hiapiUnsupportedStatus: "HiAPI returned an unsupported media task status",
   hiapiTaskFailed: "HiAPI {{type}} task failed",
   hiapiResultUrl: "HiAPI did not return a {{type}} result URL",
+  hiapiReferencesUnknown:
+    "It isn't known how model {{model}} takes references, so nothing was sent. Disconnect them, or choose another model.",
   hiapiImageToImageNeedsReference:
     "Model {{model}} supports image-to-image only and no reference image was provided. Attach a reference image and retry, or switch to a text-to-image model",
   minimaxPromptRequired: "MiniMax video generation requires a text prompt. Add a description first.",

@@ -58,6 +58,7 @@ export const apiErrors = {
   hiapiUnsupportedStatus: "HiAPI 返回了不支持的媒体任务状态",
   hiapiTaskFailed: "HiAPI 任务失败（{{type}}）",
   hiapiResultUrl: "HiAPI 没有返回结果地址（{{type}}）",
+  hiapiReferencesUnknown: "尚不清楚模型 {{model}} 如何接收参考，请求未发送。请移除参考，或改用其他模型。",
   hiapiImageToImageNeedsReference:
     "模型 {{model}} 仅支持图生图，但没有提供参考图。请添加参考图后重试，或改用文生图模型。",
   minimaxPromptRequired: "MiniMax 视频生成需要文字提示词，请先填写描述。",
