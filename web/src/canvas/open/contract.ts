@@ -7,7 +7,7 @@ export type Corner = "top-left" | "top-right" | "bottom-left" | "bottom-right";
  * The surface owns the element of a node: it carries `data-node-id`, stands at the node's place, has its size,
  * moves with a drag, and takes presses (selection, drag, pan), hovers and context menus.
  * The frame fills that element: title above it, body, handles, the open panel below it. It asks for what it needs
- * by id, with the hooks of `page/canvas-context.ts`, and stops the pointer-down of anything that must
+ * by id, with the hooks of `canvas-context.ts`, and stops the pointer-down of anything that must
  * neither select, drag nor pan (a React `stopPropagation` is enough).
  */
 export type NodeFrameComponent = ComponentType<{ nodeId: string }>;
