@@ -1,6 +1,7 @@
-import { fieldOf, type StandInRequest, type StandInService } from "./contract.ts";
+import { fieldOf, type StandInReply, type StandInRequest, type StandInService } from "./contract.ts";
 import { makePicture, makeSamples } from "./media.ts";
 import { event } from "./openai.ts";
+import { nextScene, piecesOf } from "./text-model.ts";
 
 const candidate = (...parts: unknown[]) => ({ candidates: [{ content: { role: "model", parts } }] });
 
@@ -17,6 +18,24 @@ function generate({ body }: StandInRequest): unknown {
   return candidate({ text: "Here it is." }, { inlineData });
 }
 
+function converse(request: StandInRequest): StandInReply {
+  const { refuse, pause, calls, tokens, ...spoken } = nextScene(request);
+  if (refuse) return { status: refuse.status, body: { error: { code: refuse.status, message: refuse.message } } };
+  const parts = [
+    ...piecesOf(spoken).map((text) => ({ text })),
+    ...calls.map(({ name, args }) => ({ functionCall: { name, args } })),
+  ];
+  const end = {
+    candidates: [{ content: { role: "model", parts: [] }, finishReason: "STOP" }],
+    usageMetadata: { promptTokenCount: tokens, totalTokenCount: tokens },
+  };
+  return {
+    headers: { "content-type": "text/event-stream" },
+    pause,
+    body: [...parts.map((part) => event(candidate(part))), event(end)],
+  };
+}
+
 export const gemini: StandInService = (request) => {
   const { method, path } = request;
   const rest = /^\/v1(?:beta)?\/models(.*)$/.exec(path)?.[1];
@@ -25,6 +44,5 @@ export const gemini: StandInService = (request) => {
   if (method === "GET" && rest === "") return { body: { models: names.map((name) => ({ name })) } };
   if (rest.endsWith(":generateContent")) return { body: generate(request) };
   if (!rest.endsWith(":streamGenerateContent")) return undefined;
-  const pieces = ["This ", "is ", "a ", "stand-in."];
-  return { headers: { "content-type": "text/event-stream" }, body: pieces.map((text) => event(candidate({ text }))) };
+  return converse(request);
 };

@@ -1,38 +1,70 @@
+import { randomUUID } from "node:crypto";
 import { fieldOf, type StandInReply, type StandInRequest, type StandInService } from "./contract.ts";
 import { makePicture, tone } from "./media.ts";
+import { nextScene, piecesOf, type Scene } from "./text-model.ts";
 
 export const STAND_IN_MODELS = ["gpt-5.5", "gpt-image-2", "gpt-4o-mini-tts", "sora-2"];
 
 const EVENTS = { "content-type": "text/event-stream" };
 export const event = (data: unknown): string => `data: ${JSON.stringify(data)}\n\n`;
 
-/** What was asked last, in any of the forms that a conversation comes in. */
-function lastQuestion(messages: unknown): string {
-  const content = fieldOf((Array.isArray(messages) ? messages : []).at(-1), "content");
-  if (typeof content === "string") return content;
-  return (Array.isArray(content) ? content : []).map((part) => fieldOf(part, "text") ?? "").join(" ");
-}
+const refusal = ({ status, message }: NonNullable<Scene["refuse"]>): StandInReply => ({
+  status,
+  body: { error: { message } },
+});
 
-const words = (question: string) =>
-  `You asked: ${question.trim().slice(0, 200)}\n\nThis is a stand-in.`.split(/(?<= )/);
-
-function responses({ body }: StandInRequest): StandInReply {
-  const pieces = words(lastQuestion(fieldOf(body, "input")));
-  const output = [{ type: "message", content: [{ type: "output_text", text: pieces.join("") }] }];
+function responses(request: StandInRequest): StandInReply {
+  const { refuse, pause, calls, tokens, ...spoken } = nextScene(request);
+  if (refuse) return refusal(refuse);
+  const pieces = piecesOf(spoken);
+  const message = { type: "message", id: "said", content: [{ type: "output_text", text: pieces.join("") }] };
+  const output = [
+    ...(pieces.length > 0 ? [message] : []),
+    ...calls.map(({ name, args }) => {
+      const id = randomUUID();
+      return { type: "function_call", id, call_id: `call_${id}`, name, arguments: JSON.stringify(args) };
+    }),
+  ];
+  const usage = { input_tokens: tokens, output_tokens: pieces.length, total_tokens: tokens + pieces.length };
   return {
     headers: EVENTS,
+    pause,
     body: [
-      ...pieces.map((delta) => event({ type: "response.output_text.delta", delta })),
-      event({ type: "response.completed", response: { output } }),
+      ...output.flatMap((item, output_index) => [
+        event({ type: "response.output_item.added", output_index, item: { ...item, content: [], arguments: "" } }),
+        ...(item === message
+          ? pieces.map((delta) => event({ type: "response.output_text.delta", output_index, delta }))
+          : []),
+        event({ type: "response.output_item.done", output_index, item }),
+      ]),
+      event({ type: "response.completed", response: { id: randomUUID(), status: "completed", output, usage } }),
     ],
   };
 }
 
-function chat({ body }: StandInRequest): StandInReply {
-  const pieces = words(lastQuestion(fieldOf(body, "messages")));
+function chat(request: StandInRequest): StandInReply {
+  const { refuse, pause, calls, tokens, ...spoken } = nextScene(request);
+  if (refuse) return refusal(refuse);
+  const pieces = piecesOf(spoken);
+  const chunk = (delta: unknown, finish_reason: string | null = null) =>
+    event({ choices: [{ index: 0, delta, finish_reason }] });
+  const tool_calls = calls.map(({ name, args }, index) => ({
+    index,
+    id: `call_${randomUUID()}`,
+    type: "function",
+    function: { name, arguments: JSON.stringify(args) },
+  }));
+  const usage = { prompt_tokens: tokens, completion_tokens: pieces.length, total_tokens: tokens + pieces.length };
   return {
     headers: EVENTS,
-    body: [...pieces.map((content) => event({ choices: [{ delta: { content } }] })), "data: [DONE]\n\n"],
+    pause,
+    body: [
+      ...pieces.map((content) => chunk({ content })),
+      ...(calls.length > 0 ? [chunk({ tool_calls })] : []),
+      chunk({}, calls.length > 0 ? "tool_calls" : "stop"),
+      event({ choices: [], usage }),
+      "data: [DONE]\n\n",
+    ],
   };
 }
 

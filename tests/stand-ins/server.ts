@@ -5,6 +5,7 @@ import type { FormPart, StandInReply, StandInRequest, StandInService } from "./c
 import { film, makePicture, tone } from "./media.ts";
 import { services } from "./services.ts";
 import { taskControl } from "./tasks.ts";
+import { sceneControl } from "./text-model.ts";
 
 export interface StandIns {
   url: string;
@@ -74,7 +75,7 @@ const crossOrigin = ({ url = "", headers }: IncomingMessage): Record<string, str
       };
 
 async function send(response: ServerResponse, shared: Record<string, string>, reply: StandInReply): Promise<void> {
-  const { status = 200, headers = {}, body = "", lost } = reply;
+  const { status = 200, headers = {}, body = "", pause = 5, lost } = reply;
   if (lost === "late") await wait(600);
   if (lost === "cut" || lost === "late") response.destroy();
   if (lost) return;
@@ -88,15 +89,17 @@ async function send(response: ServerResponse, shared: Record<string, string>, re
     return;
   }
   for (const piece of body as string[]) {
+    if (response.destroyed) return;
     response.write(piece);
-    await wait(5);
+    await wait(pause);
   }
   response.end();
 }
 
 /**
  * Plays the outside services on this machine and logs what they are asked. Tests read the log of one key at
- * "/__log", and queue the next answers for a key at "/__next".
+ * "/__log", queue the next answers for a key at "/__next", and plan what
+ * a text model does at "/__scenes".
  */
 export async function startStandIns({ port = 0, onRequest }: Options = {}): Promise<StandIns> {
   const requests: StandInRequest[] = [];
@@ -110,7 +113,7 @@ export async function startStandIns({ port = 0, onRequest }: Options = {}): Prom
       queued.push(request.body as (typeof queued)[number]);
       return { status: 204 };
     }
-    const controlled = taskControl(request, origin);
+    const controlled = taskControl(request, origin) ?? sceneControl(request);
     if (controlled) return controlled;
     requests.push(request);
     onRequest?.(request);

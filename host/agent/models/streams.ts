@@ -45,8 +45,12 @@ function patient({ stream, streamSimple }: ProviderStreams): ProviderStreams {
   };
 }
 
-/** The runtime hands on a service's answer as JSON. The code stays: it tells what may be tried again. */
-function readableFailure(text: string): string {
+/**
+ * The runtime hands on a service's answer as JSON, and names the maker of the interface, whoever was asked. Status and
+ * code stay: they tell what may be tried again.
+ */
+function readableFailure(raw: string): string {
+  const text = raw.replace(/^OpenAI API error \((\d+)\)/, "$1");
   const [, before = "", json = ""] = /^([^{]*)(\{.*\})$/s.exec(text) ?? [];
   const body = fieldsOf(parseJson(json));
   const error = fieldsOf(body?.error) ?? body;

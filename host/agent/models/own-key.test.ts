@@ -1,0 +1,92 @@
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type StandIns, startStandIns } from "../../../tests/stand-ins/server.ts";
+import { planScenes } from "../../../tests/stand-ins/text-model.ts";
+import { temporaryHome } from "../sessions/test-agent.ts";
+import { parseAgentModelConfig } from "./config.ts";
+import { type AgentModels, createAgentModels } from "./resolve.ts";
+
+let standIns: StandIns;
+let home: string;
+let models: AgentModels;
+beforeAll(async () => {
+  [standIns, home] = await Promise.all([startStandIns(), temporaryHome()]);
+  models = createAgentModels(join(home, "models.json"));
+});
+afterAll(async () => {
+  await standIns.close();
+  await rm(home, { recursive: true, force: true });
+});
+
+const OWN = { model: "gpt-5.5", apiFormat: "openai", agentApiMode: "responses", supportsImageInput: true } as const;
+const TOOL = {
+  name: "look",
+  description: "Looks",
+  parameters: { type: "object", properties: { at: { type: "string" } } },
+};
+
+test.each([
+  ["a-responses-key", {}, "/v1/responses"],
+  ["a-chat-key", { agentApiMode: "chat_completions" }, "/v1/chat/completions"],
+  ["a-deepseek-key", { provider: "deepseek" }, "/chat/completions"],
+  ["a-gemini-key", { apiFormat: "gemini" }, "/v1beta/models/gpt-5.5:streamGenerateContent"],
+  // The runtime's own way would run this as a command.
+  ["!touch a-file", {}, "/v1/responses"],
+] as const)("the service of %s is asked in its own way", async (apiKey, settings, path) => {
+  const config = { ...OWN, baseUrl: standIns.url, apiKey, ...settings };
+  const [model, runtime] = await Promise.all([models.resolve(config), models.runtime()]);
+  expect(await models.resolve({ ...config })).toBe(model);
+  const messages = [{ role: "user" as const, content: "Hello", timestamp: 0 }];
+  const ask = () => runtime.completeSimple(model, { messages, tools: [TOOL] });
+  planScenes(apiKey, [
+    { say: "Let me see.", calls: [{ name: "look", args: { at: "it" } }], tokens: 77 },
+    { refuse: { status: 401, message: `wrong key ${apiKey}` } },
+  ]);
+  expect(await ask()).toMatchObject({
+    stopReason: "toolUse",
+    content: [
+      { type: "text", text: "Let me see." },
+      { type: "toolCall", name: "look", arguments: { at: "it" } },
+    ],
+    usage: { input: 77 },
+  });
+  const { stopReason, errorMessage } = await ask();
+  expect({ stopReason, errorMessage }).toEqual({
+    stopReason: "error",
+    errorMessage: expect.stringMatching(/^(401: )?wrong key \[redacted\]$/),
+  });
+  expect(standIns.requests.filter(({ key }) => key === apiKey).map((request) => request.path)).toEqual([path, path]);
+});
+
+const GIVEN = { ...OWN, baseUrl: "https://a.b", apiKey: "" };
+const MANAGED = { credentialMode: "lumavane", model: "m", apiFormat: "openai", agentApiMode: "chat_completions" };
+
+test.each([
+  [{ ...GIVEN, credentialMode: "byok", supportsReasoning: true }, GIVEN],
+  [
+    { ...GIVEN, provider: "custom" },
+    { ...GIVEN, provider: "custom" },
+  ],
+  [{ ...GIVEN, provider: "elsewhere" }, undefined],
+  [{ ...GIVEN, baseUrl: "" }, undefined],
+  [MANAGED, MANAGED],
+  [{ ...MANAGED, baseUrl: "https://a.b" }, undefined],
+  [{ ...MANAGED, model: "  " }, undefined],
+  [
+    { source: "chatgpt", model: "m" },
+    { source: "chatgpt", model: "m" },
+  ],
+  [{ source: "chatgpt", model: "m", credentialMode: "byok" }, undefined],
+  [null, undefined],
+])("%j is read as %j", (raw, config) => {
+  if (config) expect(parseAgentModelConfig(raw)).toEqual(config);
+  else expect(() => parseAgentModelConfig(raw)).toThrow("invalid_agent_model_config");
+});
+
+test("a model behind a sign-in needs its room", async () => {
+  const outcome = (config: unknown) => models.resolve(parseAgentModelConfig(config)).catch(({ message }) => message);
+  expect(await outcome(MANAGED)).toBe("managed_provider_unavailable");
+  expect(await outcome({ source: "platform", model: "m" })).toBe("platform_agent_unavailable");
+  expect(await outcome({ source: "chatgpt", model: "m" })).toBe("chatgpt_auth_required");
+});
