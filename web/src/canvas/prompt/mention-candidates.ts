@@ -1,59 +1,56 @@
 import type { AssetCandidate } from "../../generation/library/use-library-references.ts";
 import type { ComposerReference } from "../../project/graph/references.ts";
+import type { Mention, MentionGroup } from "../../ui/controls/mentions.tsx";
 import { translate } from "../../ui/i18n/runtime.ts";
 import type { ReferenceInput } from "../generation/reference-input.ts";
+import { KIND_ICONS } from "./kind-icons.ts";
 import { inputMentionLabel } from "./mention-names.ts";
 import { assetMentionChip, inputPreviewUrl, referenceLabelChip, referenceNodeChip } from "./prompt-chips.ts";
 
-export interface MentionCandidate {
-  id: string;
-  kind: ReferenceInput["type"];
-  name: string;
-  detail: string;
-  previewUrl?: string;
-  /** What a typed query is looked for in. */
-  search: string;
+export interface MentionCandidate extends Mention {
   makeChip(): HTMLElement;
 }
-export interface MentionGroup {
-  title: string;
-  candidates: readonly MentionCandidate[];
-}
+type CandidateGroup = MentionGroup<MentionCandidate>;
 
-const assetCandidates = (assets: readonly AssetCandidate[]): MentionGroup => ({
+/** What a row of the list shows beside the name. */
+const lookOf = (kind: ReferenceInput["type"], url: string | undefined): Pick<Mention, "icon" | "preview"> => ({
+  icon: KIND_ICONS[kind],
+  preview: url && (kind === "image" || kind === "video") ? { kind, url } : undefined,
+});
+
+const assetCandidates = (assets: readonly AssetCandidate[]): CandidateGroup => ({
   title: translate("canvas.composer.groupAssets"),
-  candidates: assets.map((asset) => ({
+  mentions: assets.map((asset) => ({
     id: `asset:${asset.assetId}`,
-    kind: asset.kind,
     name: asset.title,
     detail: translate(`canvas.composer.assetTag.${asset.kind}`),
-    previewUrl: asset.kind === "image" ? asset.coverUrl : undefined,
+    ...lookOf(asset.kind, asset.kind === "image" ? asset.coverUrl : undefined),
     search: `${asset.title} ${asset.kind}`,
     makeChip: () => assetMentionChip(asset.assetId, asset),
   })),
 });
 
+/** The references that a text can name by their labels. */
+export const referenceMentions = (references: readonly ComposerReference[]): MentionCandidate[] =>
+  references
+    .filter(({ active }) => active)
+    .map((reference) => {
+      const { nodeId: id, kind, label, title, text, previewUrl } = reference;
+      return {
+        id,
+        name: label,
+        detail: text || title,
+        search: [label, title, kind, text].join(" "),
+        ...lookOf(kind, previewUrl),
+        makeChip: () => referenceLabelChip(reference),
+      };
+    });
+
 export const referenceCandidates = (
   references: readonly ComposerReference[],
   assets: readonly AssetCandidate[],
-): MentionGroup[] => [
-  {
-    title: translate("canvas.composer.groupCanvas"),
-    candidates: references
-      .filter(({ active }) => active)
-      .map((reference) => {
-        const { nodeId: id, kind, label, title, text, previewUrl } = reference;
-        return {
-          id,
-          kind,
-          name: label,
-          detail: text || title,
-          previewUrl,
-          search: [label, title, kind, text].join(" "),
-          makeChip: () => referenceLabelChip(reference),
-        };
-      }),
-  },
+): CandidateGroup[] => [
+  { title: translate("canvas.composer.groupCanvas"), mentions: referenceMentions(references) },
   assetCandidates(assets),
 ];
 
@@ -67,17 +64,16 @@ function inputDetail(input: ReferenceInput): string {
 export const inputCandidates = (
   inputs: readonly ReferenceInput[],
   assets: readonly AssetCandidate[],
-): MentionGroup[] => [
+): CandidateGroup[] => [
   {
     title: translate("canvas.composer.groupCanvas"),
-    candidates: inputs.map((input) => {
+    mentions: inputs.map((input) => {
       const name = inputMentionLabel(input, inputs);
       return {
         id: input.nodeId,
-        kind: input.type,
         name,
         detail: inputDetail(input),
-        previewUrl: inputPreviewUrl(input) ?? videoUrl(input),
+        ...lookOf(input.type, inputPreviewUrl(input) ?? videoUrl(input)),
         search: [name, input.title, input.type === "text" ? input.text : ""].join(" "),
         makeChip: () => referenceNodeChip(input),
       };
@@ -85,14 +81,3 @@ export const inputCandidates = (
   },
   assetCandidates(assets),
 ];
-
-/** The groups with what matches; empty ones are left out. */
-export function matchCandidates(groups: readonly MentionGroup[], query: string): MentionGroup[] {
-  const wanted = query.trim().toLowerCase();
-  return groups
-    .map(({ title, candidates }) => ({
-      title,
-      candidates: candidates.filter(({ search }) => search.toLowerCase().includes(wanted)),
-    }))
-    .filter(({ candidates }) => candidates.length > 0);
-}

@@ -17,8 +17,6 @@ interface BoxProps {
   assetCandidates?: readonly AssetCandidate[];
   className?: string;
   style?: CSSProperties;
-  /** The layer of the list of candidates. */
-  panelZ?: number;
   autoFocus?: boolean;
   onClick?: () => void;
 }

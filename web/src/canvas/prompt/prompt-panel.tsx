@@ -6,7 +6,6 @@ import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { CanvasNode, GenerationMode } from "../../types/canvas.ts";
 import { IconButton } from "../../ui/controls/icon-button.tsx";
-import { Z_LAYERS } from "../../ui/controls/layers.ts";
 import { type MessageKey, useTranslation } from "../../ui/i18n/runtime.ts";
 import { generateFromNode } from "../generation/generate-node.ts";
 import { generationModeOf, isEditing } from "../generation/prompt-text.ts";
@@ -106,7 +105,6 @@ export function PromptPanel({ node }: { node: CanvasNode }) {
           <PromptBox
             {...box}
             autoFocus
-            panelZ={Z_LAYERS.dropdown}
             className="h-[52vh] min-h-80 rounded-xl border border-border p-3 text-[15px] leading-7"
           />
         </PromptEditorDialog>

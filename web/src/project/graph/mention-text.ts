@@ -14,14 +14,6 @@ export function findMentionQuery(text: string, caret: number): MentionQuery | nu
   return typed === undefined ? null : { start: caret - typed.length - 1, query: typed };
 }
 
-export function mentionCandidates(references: readonly ComposerReference[], query: string): ComposerReference[] {
-  const wanted = query.trim().toLowerCase();
-  return references.filter(
-    ({ active, label, title, kind, text }) =>
-      active && [label, title, kind, text].join(" ").toLowerCase().includes(wanted),
-  );
-}
-
 /** Longest first, so that "Image 10" is never taken for "Image 1". */
 export const mentionLabels = (references: readonly ComposerReference[]): string[] =>
   [...new Set(references.flatMap(({ active, label }) => (active && label ? label : [])))].sort(

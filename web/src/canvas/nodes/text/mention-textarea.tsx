@@ -1,9 +1,7 @@
 import {
   type ComponentProps,
   type CSSProperties,
-  type KeyboardEvent,
   type RefObject,
-  useEffect,
   useLayoutEffect,
   useMemo,
   useRef,
@@ -12,20 +10,17 @@ import {
 import {
   findMentionQuery,
   type MentionQuery,
-  mentionCandidates,
   mentionLabels,
   removeMentionLabelAt,
   splitAtLabels,
   type TextEdit,
 } from "../../../project/graph/mention-text.ts";
 import type { ComposerReference } from "../../../project/graph/references.ts";
-import { AnchoredPopover } from "../../../ui/controls/anchored-popover.tsx";
 import { cn } from "../../../ui/controls/cn.ts";
-import { MentionCandidateList } from "./mention-candidates.tsx";
+import { isImeComposing, isSubmitEnter } from "../../../ui/controls/editable/keyboard.ts";
+import { useMentionPicker } from "../../../ui/controls/mentions.tsx";
+import { referenceMentions } from "../../prompt/mention-candidates.ts";
 
-/** A press on a candidate takes the focus first. */
-const CLOSE_DELAY = 120;
-const COMPOSING = 229;
 const NO_LABELS: string[] = [];
 
 export interface MentionTextareaProps extends Omit<ComponentProps<"textarea">, "value" | "onChange" | "onSubmit"> {
@@ -54,13 +49,7 @@ export function MentionTextarea({
   placeholder,
   ...props
 }: MentionTextareaProps) {
-  const [query, setQuery] = useState<MentionQuery | null>(null);
-  const [activeIndex, setActiveIndex] = useState(0);
   const [hasSelection, setHasSelection] = useState(false);
-  const closing = useRef<ReturnType<typeof setTimeout>>(undefined);
-  useEffect(() => () => clearTimeout(closing.current), []);
-
-  const candidates = useMemo(() => (query ? mentionCandidates(references, query.query) : []), [query, references]);
   const labels = useMemo(
     () => (highlightLabels ? mentionLabels(references) : NO_LABELS),
     [highlightLabels, references],
@@ -82,35 +71,32 @@ export function MentionTextarea({
     caretToSet.current = caret;
     onChange(text);
   };
-  const choose = ({ label }: ComposerReference) => {
-    if (!query) return;
-    const end = ref.current?.selectionStart ?? value.length;
-    const inserted = `${label} `;
-    setQuery(null);
-    apply({
-      value: value.slice(0, query.start) + inserted + value.slice(end),
-      caret: query.start + inserted.length,
-    });
-  };
+  const typed = useRef<MentionQuery>(null);
+  const groups = useMemo(() => [{ title: "", mentions: referenceMentions(references) }], [references]);
+  const picker = useMentionPicker({
+    anchor: ref,
+    groups,
+    onChoose({ name }) {
+      if (!typed.current) return;
+      const { start, query } = typed.current;
+      const inserted = `${name} `;
+      apply({
+        value: value.slice(0, start) + inserted + value.slice(start + 1 + query.length),
+        caret: start + inserted.length,
+      });
+    },
+  });
 
   /** Whether the key was the field's own. */
-  const takeKey = ({ key, shiftKey, ctrlKey, metaKey, currentTarget }: KeyboardEvent<HTMLTextAreaElement>): boolean => {
-    const { selectionStart, selectionEnd } = currentTarget;
-    if ((key === "Backspace" || key === "Delete") && !query && selectionStart === selectionEnd) {
-      const edit = removeMentionLabelAt(value, selectionStart, key === "Delete" ? "forward" : "backward", labels);
+  const takeKey = (event: KeyboardEvent): boolean => {
+    if (picker.takeKey(event)) return true;
+    const { selectionStart = 0, selectionEnd = 0 } = ref.current ?? {};
+    if ((event.key === "Backspace" || event.key === "Delete") && selectionStart === selectionEnd) {
+      const edit = removeMentionLabelAt(value, selectionStart, event.key === "Delete" ? "forward" : "backward", labels);
       if (edit) apply(edit);
       return edit !== null;
     }
-    const chosen = candidates[Math.min(activeIndex, candidates.length - 1)];
-    if (query && chosen) {
-      const step = { ArrowDown: 1, ArrowUp: -1 }[key];
-      if (step) setActiveIndex((index) => (index + step + candidates.length) % candidates.length);
-      else if (key === "Enter") choose(chosen);
-      else if (key === "Escape") setQuery(null);
-      else return false;
-      return true;
-    }
-    if (key !== "Enter" || shiftKey || ctrlKey || metaKey || !onSubmit) return false;
+    if (!onSubmit || !isSubmitEnter(event)) return false;
     onSubmit();
     return true;
   };
@@ -139,35 +125,22 @@ export function MentionTextarea({
         onChange={({ target }) => {
           onChange(target.value);
           readSelection();
-          const canMention = references.some(({ active }) => active);
-          setQuery(canMention ? findMentionQuery(target.value, target.selectionStart) : null);
-          setActiveIndex(0);
+          typed.current = findMentionQuery(target.value, target.selectionStart);
+          picker.type(typed.current?.query ?? null);
         }}
         onSelect={readSelection}
         onKeyUp={readSelection}
         onPointerUp={readSelection}
         onKeyDown={(event) => {
-          const isComposing = event.nativeEvent.isComposing || event.keyCode === COMPOSING;
-          if (!isComposing && takeKey(event)) event.preventDefault();
+          if (!isImeComposing(event.nativeEvent) && takeKey(event.nativeEvent)) event.preventDefault();
           else onKeyDown?.(event);
         }}
         onBlur={(event) => {
           setHasSelection(false);
-          closing.current = setTimeout(() => setQuery(null), CLOSE_DELAY);
           onBlur?.(event);
         }}
       />
-      <AnchoredPopover
-        open={query !== null && candidates.length > 0}
-        anchorRef={ref}
-        placement="bottomLeft"
-        width={256}
-        padding={6}
-        ariaLabel="mention candidates"
-        onOpenChange={(open) => !open && setQuery(null)}
-      >
-        <MentionCandidateList candidates={candidates} activeIndex={activeIndex} onChoose={choose} />
-      </AnchoredPopover>
+      {picker.list}
     </div>
   );
 }
