@@ -55,7 +55,7 @@ export function answerAgentChannels({ host, registry, approvals, userInput }: Ag
     door.handle(
       AGENT.readSessionEntries,
       ([id, range]) => [read.sessionId(id), read.entryRange(range)],
-      async ([id, range = {}]) => sliceEntries((await registry.openSession(id)).entries, range),
+      async ([id, range = {}]) => sliceEntries(await registry.readEntries(id), range),
     ),
     door.handle(
       AGENT.prepare,

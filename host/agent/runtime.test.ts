@@ -1,64 +1,30 @@
 import { readdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import type { AgentSessionEnvelope } from "#lib/desktop/agent.ts";
-import { type StandIns, startStandIns } from "../../tests/stand-ins/server.ts";
-import { planScenes } from "../../tests/stand-ins/text-model.ts";
-import { dispatchPrompt } from "./context/dispatch-prompt.ts";
-import { APPROVAL_DENIED_REASON, createApprovalBroker } from "./extensions/approvals.ts";
-import { createUserInputBroker } from "./extensions/user-input.ts";
+import { afterEach, expect, test, vi } from "vitest";
+import { planScenes, type Scene } from "../../tests/stand-ins/text-model.ts";
+import { APPROVAL_DENIED_REASON } from "./extensions/approvals.ts";
 import type { WaitClock, WaitEntry } from "./extensions/wait-for-nodes.ts";
-import { createAgentModels } from "./models/resolve.ts";
-import { createRuntimeFactory, type RuntimeParts } from "./runtime.ts";
-import { createSessionRegistry } from "./sessions/registry.ts";
-import { temporaryHome } from "./sessions/test-agent.ts";
+import type { RuntimeParts } from "./runtime.ts";
+import { CANVAS, startModel, startRegistry, temporaryHome } from "./sessions/test-agent.ts";
 
-const SCOPE = { projectId: "film", canvasId: "board" };
-const ENDS: (() => Promise<unknown>)[] = [];
-let standIns: StandIns;
-
-beforeAll(async () => {
-  standIns = await startStandIns();
-});
-afterAll(async () => {
-  for (const end of ENDS) await end();
-  await standIns.close();
+const ends: (() => Promise<unknown>)[] = [];
+afterEach(async () => {
+  for (const end of ends.splice(0)) await end();
 });
 
 type Payload = { type: string; requestId?: string; request?: { requestId: string } } & Record<string, unknown>;
 
-/** A session with all of the host's extensions, on a played model that knows its user by the key. */
-async function startAgent(apiKey: string, parts: Partial<RuntimeParts> = {}) {
+/** A session in a folder of its own, on a played model. */
+async function startAgent(parts?: Partial<RuntimeParts>) {
   const home = await temporaryHome();
-  const sent: AgentSessionEnvelope[] = [];
-  const send = (envelope: AgentSessionEnvelope) => void sent.push(structuredClone(envelope));
-  const approvals = createApprovalBroker({ send, onWaitingChange: () => {} });
-  const userInput = createUserInputBroker({ send, onWaitingChange: () => {} });
-  const models = createAgentModels(join(home, "agent", "models.json"));
-  const registry = createSessionRegistry({
-    sessionFolder: join(home, "agent-sessions"),
-    migrationMarker: join(home, "marker.json"),
-    agentFolder: join(home, "agent"),
-    resolveModel: models.resolve,
-    createRuntime: createRuntimeFactory({ models, approvals, userInput, send, ...parts }),
-    dispatch: dispatchPrompt,
-    knowledge: {},
-    send,
-  });
-  ENDS.push(async () => {
+  const model = await startModel();
+  const { registry, sent, approvals, userInput } = startRegistry(home, parts);
+  ends.push(async () => {
     await registry.dispose();
-    await rm(home, { recursive: true, force: true });
+    await Promise.all([model.close(), rm(home, { recursive: true, force: true })]);
   });
-  const config = {
-    model: "gpt-5.5",
-    baseUrl: standIns.url,
-    apiKey,
-    apiFormat: "openai",
-    agentApiMode: "responses",
-    supportsImageInput: false,
-  } as const;
-  await registry.setModelConfig(config);
-  const { sessionId } = await registry.createSession({ scope: SCOPE, workspacePath: home });
+  registry.setModelConfig(model.config);
+  const { sessionId } = await registry.createSession({ scope: CANVAS, workspacePath: home });
   const payloads = (kind: string, type: string) =>
     sent
       .filter((one) => one.kind === kind)
@@ -70,11 +36,13 @@ async function startAgent(apiKey: string, parts: Partial<RuntimeParts> = {}) {
     registry,
     approvals,
     userInput,
-    config,
+    config: model.config,
+    /** What the model does from now on. */
+    plan: (...scenes: Scene[]) => planScenes(model.config.apiKey, scenes),
     payloads,
     prompt: (text: string) => registry.prompt(sessionId, text),
     /** What the model was told last, as the service got it. */
-    lastTold: () => JSON.stringify(standIns.requests.filter(({ key }) => key === apiKey).at(-1)?.body),
+    lastTold: () => JSON.stringify(model.requests.at(-1)?.body),
     /** Waits until the page got this many requests of a kind, and gives the newest. */
     async asked(kind: "approval_request" | "user_input", count: number) {
       await vi.waitFor(() => expect(payloads(kind, "request")).toHaveLength(count), 10_000);
@@ -86,7 +54,7 @@ async function startAgent(apiKey: string, parts: Partial<RuntimeParts> = {}) {
 const bash = (command: string) => ({ calls: [{ name: "bash", args: { command } }] });
 
 test("a command runs after the user's yes to exactly that", async () => {
-  const agent = await startAgent("approving-user");
+  const agent = await startAgent();
   const { approvals, sessionId } = agent;
   const decide = async (count: number, decision: "accept" | "acceptForSession" | "decline") => {
     const { requestId = "", approval } = await agent.asked("approval_request", count);
@@ -96,7 +64,7 @@ test("a command runs after the user's yes to exactly that", async () => {
   };
   const files = () => readdir(agent.home).then((names) => names.filter((name) => name.endsWith(".txt")));
 
-  planScenes("approving-user", [bash("echo hi > a.txt"), { say: "As you like." }]);
+  agent.plan(bash("echo hi > a.txt"), { say: "As you like." });
   const declined = agent.prompt("Write a file");
   expect(await decide(1, "decline")).toEqual({
     method: "exec/command/requestApproval",
@@ -108,12 +76,7 @@ test("a command runs after the user's yes to exactly that", async () => {
   expect(await files()).toEqual([]);
   expect(agent.lastTold()).toContain(APPROVAL_DENIED_REASON);
 
-  planScenes("approving-user", [
-    bash("echo hi > a.txt"),
-    bash("echo hi > a.txt"),
-    bash("echo hi >  a.txt"),
-    { say: "Done." },
-  ]);
+  agent.plan(bash("echo hi > a.txt"), bash("echo hi > a.txt"), bash("echo hi >  a.txt"), { say: "Done." });
   const allowed = agent.prompt("Write it");
   await decide(2, "acceptForSession");
   expect(await decide(3, "decline")).toMatchObject({ command: "echo hi >  a.txt" });
@@ -121,18 +84,14 @@ test("a command runs after the user's yes to exactly that", async () => {
   expect(await files()).toEqual(["a.txt"]);
 
   agent.registry.live(sessionId).state.approvalMode = "full_access";
-  planScenes("approving-user", [
-    { calls: [{ name: "write", args: { path: "b.txt", content: "b" } }] },
-    { say: "Done." },
-  ]);
-  await agent.prompt("Another");
+  await agent.prompt('Another [call write {"path":"b.txt","content":"b"}] [then] [say Done.]');
   expect(await files()).toEqual(["a.txt", "b.txt"]);
   expect(agent.payloads("approval_request", "request")).toHaveLength(3);
 });
 
 test("a stop ends an open approval with its run", async () => {
-  const agent = await startAgent("stopping-user");
-  planScenes("stopping-user", [bash("echo hi > a.txt"), { say: "Here." }]);
+  const agent = await startAgent();
+  agent.plan(bash("echo hi > a.txt"), { say: "Here." });
   const prompt = agent.prompt("Write a file");
   const { requestId } = await agent.asked("approval_request", 1);
   agent.approvals.resend(agent.sessionId);
@@ -146,7 +105,7 @@ test("a stop ends an open approval with its run", async () => {
 });
 
 test("two questions of one turn come one after the other", async () => {
-  const agent = await startAgent("asked-user");
+  const agent = await startAgent();
   const colour = {
     id: "colour",
     type: "radio",
@@ -157,7 +116,7 @@ test("two questions of one turn come one after the other", async () => {
   };
   const ask = (question: object) => ({ name: "ask_user_question", args: { title: "Look", questions: [question] } });
   const mood = { id: "mood", type: "text", prompt: "Which mood?" };
-  planScenes("asked-user", [{ calls: [ask(colour), ask(mood)] }, { say: "Thanks." }]);
+  agent.plan({ calls: [ask(colour), ask(mood)] }, { say: "Thanks." });
   const prompt = agent.prompt("Make a film");
   const { userInput, sessionId } = agent;
 
@@ -201,7 +160,7 @@ test("a wait for generations ends at the look that finds one failed", async () =
       terminal: status !== "running",
       ...(status === "failed" ? { error: "no credit" } : {}),
     }) as WaitEntry;
-  const agent = await startAgent("waiting-user", {
+  const agent = await startAgent({
     clock,
     waitStatus: async () => ({
       ok: true,
@@ -209,19 +168,19 @@ test("a wait for generations ends at the look that finds one failed", async () =
     }),
   });
   const wait = (args: object) => ({ calls: [{ name: "wait", args: { reason: "films", ...args } }] });
-  planScenes("waiting-user", [wait({ seconds: 300, nodeIds: ["film", "picture"] }), { say: "One failed." }]);
+  agent.plan(wait({ seconds: 300, nodeIds: ["film", "picture"] }), { say: "One failed." });
   await agent.prompt("Wait for them");
   expect(clock.now()).toBe(15_000);
   expect(agent.lastTold()).toContain("节点 picture 失败（no credit），等待提前结束（15s）");
 });
 
 test("a new prompt ends a wait and is answered", async () => {
-  const agent = await startAgent("hurried-user");
-  planScenes("hurried-user", [
+  const agent = await startAgent();
+  agent.plan(
     { calls: [{ name: "wait", args: { seconds: 300, reason: "nothing" } }] },
     { say: "I waited." },
     { say: "Here I am." },
-  ]);
+  );
   const waiting = agent.prompt("Wait");
   await vi.waitFor(() => expect(agent.payloads("agent", "tool_execution_update")).not.toEqual([]), 10_000);
   await Promise.all([agent.prompt("Come back"), waiting]);
@@ -230,8 +189,8 @@ test("a new prompt ends a wait and is answered", async () => {
 });
 
 test("a service's refusal is told in its words, and the key that it repeats is kept nowhere", async () => {
-  const agent = await startAgent("sk-of-this-user");
-  planScenes("sk-of-this-user", [{ refuse: { status: 401, message: "wrong key: sk-of-this-user" } }]);
+  const agent = await startAgent();
+  agent.plan({ refuse: { status: 401, message: `wrong key: ${agent.config.apiKey}` } });
   expect(await agent.prompt("Hello")).toEqual({ ok: true });
   const said = JSON.stringify(agent.payloads("agent", "message_end").at(-1));
   expect(said).toContain("wrong key: [redacted]");
@@ -239,9 +198,9 @@ test("a service's refusal is told in its words, and the key that it repeats is k
   const [file = ""] = await readdir(folder);
   const stored = await readFile(join(folder, file), "utf8");
   expect(stored).toContain("wrong key: [redacted]");
-  expect(stored + JSON.stringify(agent.payloads("agent", "agent_end"))).not.toContain("sk-of-this-user");
+  expect(stored + JSON.stringify(agent.payloads("agent", "agent_end"))).not.toContain(agent.config.apiKey);
 
-  await agent.registry.setModelConfig({ ...agent.config, apiKey: "mended-key" });
+  agent.registry.setModelConfig({ ...agent.config, apiKey: "mended-key" });
   await agent.prompt("And now?");
   expect(JSON.stringify(agent.payloads("agent", "message_end").at(-1))).toContain("You asked: And now?");
 });

@@ -28,10 +28,7 @@ async function startProgram(home: string) {
 }
 
 test("a stop ends a run that waits for the user's yes, and what waits is told again to a page that opens it", async () => {
-  const model = await startModel(
-    ({ call }) => call("bash", { command: "echo hi > a.txt" }),
-    ({ say }) => say("Done."),
-  );
+  const model = await startModel({ calls: [{ name: "bash", args: { command: "echo hi > a.txt" } }] }, { say: "Done." });
   const home = await temporaryHome();
   const program = await startProgram(home);
   const { sessionId } = await program.ask<AgentSessionSummary>("create-session", {
@@ -54,7 +51,7 @@ test("a stop ends a run that waits for the user's yes, and what waits is told ag
   expect(await program.ask("prompt", sessionId, "Go on", undefined)).toEqual({ ok: true });
   expect(JSON.stringify(await program.ask("read-session-entries", sessionId, {}))).toContain("Done.");
   await program.stop();
-  model.close();
+  await model.close();
 });
 
 test("old conversations are taken over once, and a spoilt file is reported and left alone", async () => {

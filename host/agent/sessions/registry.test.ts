@@ -1,9 +1,8 @@
 import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { setTimeout as wait } from "node:timers/promises";
 import { expect, test } from "vitest";
 import type { AgentSessionEntry } from "#lib/desktop/agent.ts";
-import { CANVAS, type Speaker, startModel, startRegistry, temporaryHome } from "./test-agent.ts";
+import { CANVAS, startModel, startRegistry, temporaryHome } from "./test-agent.ts";
 
 type Event = { type: string; message?: { role: string; content: { text?: string }[] }; entry?: { message?: unknown } };
 
@@ -12,10 +11,7 @@ const said = (entries: AgentSessionEntry[]) =>
 
 test("a conversation is answered, kept in one file and goes on after a restart", async () => {
   const home = await temporaryHome();
-  const model = await startModel(
-    ({ say }) => say("Three shots."),
-    ({ say }) => say("Still three."),
-  );
+  const model = await startModel({ say: "Three shots." }, { say: "Still three." });
   const first = startRegistry(home);
   const { sessionId } = await first.registry.createSession({ scope: CANVAS, title: "  " });
   expect(await first.registry.prompt(sessionId, "How many?")).toEqual({
@@ -26,7 +22,7 @@ test("a conversation is answered, kept in one file and goes on after a restart",
   expect(await first.registry.prompt(sessionId, "How many shots?")).toEqual({ ok: true });
 
   const events = first.sent.map(({ payload }) => payload as Event);
-  const stored = events.filter(({ type }) => type === "entry_appended");
+  const stored = events.filter(({ type, entry }) => type === "entry_appended" && entry?.message);
   expect(stored).toHaveLength(2);
   for (const entry of stored) {
     expect(events[events.indexOf(entry) - 1]).toMatchObject({ type: "message_end", message: entry.entry?.message });
@@ -45,21 +41,19 @@ test("a conversation is answered, kept in one file and goes on after a restart",
   const { sessions } = await second.registry.listSessions(CANVAS);
   expect(sessions).toMatchObject([{ sessionId, title: "新 Agent 会话", status: "idle" }]);
   expect((await second.registry.listSessions({ ...CANVAS, canvasId: "other" })).sessions).toEqual([]);
+  const moved = { ...CANVAS, projectId: "another film" };
+  expect((await second.registry.listSessions(moved)).sessions).toMatchObject([{ sessionId, scope: moved }]);
   const { entries } = await second.registry.openSession(sessionId);
   expect(said(entries)).toEqual(["user: How many shots?", "assistant: Three shots."]);
   expect(await second.registry.prompt(sessionId, "Sure?")).toEqual({ ok: true });
-  expect(JSON.stringify(model.requests.at(-1)?.messages)).toContain("Three shots.");
+  expect(JSON.stringify(model.requests.at(-1)?.body)).toContain("Three shots.");
   expect(said((await second.registry.openSession(sessionId)).entries)).toHaveLength(4);
   await second.registry.dispose();
-  model.close();
+  await model.close();
 });
 
 test("a stop ends what runs, what waits and what is still on its way", async () => {
-  const hangs = ({ say }: Speaker) => {
-    say("Well");
-    return new Promise<void>(() => {});
-  };
-  const model = await startModel(hangs, ({ say }) => say("Here."));
+  const model = await startModel({ say: ["Well", "…"], pause: 20_000 }, { say: "Here." }, { say: "Here." });
   const { registry } = startRegistry(await temporaryHome());
   registry.setModelConfig(model.config);
   const { sessionId } = await registry.createSession({ scope: CANVAS });
@@ -93,16 +87,11 @@ test("a stop ends what runs, what waits and what is still on its way", async () 
     "assistant: Here.",
   ]);
   await registry.dispose();
-  model.close();
+  await model.close();
 });
 
 test("a long answer reaches the page twenty times a second, and whole before what follows", async () => {
-  const model = await startModel(async ({ say }) => {
-    for (let piece = 0; piece < 500; piece += 1) {
-      say(`${piece} `);
-      if (piece % 10 === 0) await wait(10);
-    }
-  });
+  const model = await startModel({ say: Array.from({ length: 500 }, (_, piece) => `${piece} `), pause: 1 });
   const { registry, sent } = startRegistry(await temporaryHome());
   registry.setModelConfig(model.config);
   const { sessionId } = await registry.createSession({ scope: CANVAS });
@@ -116,11 +105,11 @@ test("a long answer reaches the page twenty times a second, and whole before wha
   expect(updates.every((update) => !("assistantMessageEvent" in update))).toBe(true);
   expect(updates.at(-1)?.message?.content[0]?.text).toMatch(/ 499 $/);
   await registry.dispose();
-  model.close();
+  await model.close();
 });
 
 test("the files of a prompt stand right before its message, also when it had to wait", async () => {
-  const model = await startModel(({ say }) => wait(300).then(() => say("Yes.")));
+  const model = await startModel({ say: ["Yes", "."], pause: 300 }, { say: "Yes." });
   const { registry } = startRegistry(await temporaryHome());
   registry.setModelConfig(model.config);
   const { sessionId } = await registry.createSession({ scope: CANVAS });
@@ -143,5 +132,54 @@ test("the files of a prompt stand right before its message, also when it had to 
     data: { projectId: "film", files: [file] },
   });
   await registry.dispose();
-  model.close();
+  await model.close();
+});
+
+test("a conversation that was summed up for the model stays whole for the page", async () => {
+  const long = "Long words. ".repeat(12_000);
+  const model = await startModel(
+    { say: [long] },
+    { say: [long] },
+    { say: ["Enough."], tokens: 2_000_000 },
+    { say: "More." },
+  );
+  const { registry, sent } = startRegistry(await temporaryHome());
+  registry.setModelConfig(model.config);
+  const { sessionId } = await registry.createSession({ scope: CANVAS });
+  for (const text of ["First", "Second", "Third"]) expect(await registry.prompt(sessionId, text)).toEqual({ ok: true });
+  const events = sent.map(({ payload }) => payload as Event);
+  expect(events.slice(-6).map(({ type }) => type)).toEqual([
+    "agent_end",
+    "compaction_start",
+    "session_before_compact",
+    "compaction_end",
+    "entry_appended",
+    "agent_settled",
+  ]);
+  const { entries } = await registry.openSession(sessionId);
+  expect(said(entries)[0]).toBe("user: First");
+  expect(entries.at(-1)?.compaction).toBeDefined();
+  expect(await registry.prompt(sessionId, "Fourth")).toEqual({ ok: true });
+  await registry.dispose();
+  await model.close();
+});
+
+test("a session that the runtime replaces goes on under its new id", async () => {
+  const model = await startModel({ say: "Again." });
+  const home = await temporaryHome();
+  const { registry, sent } = startRegistry(home);
+  registry.setModelConfig(model.config);
+  const { sessionId } = await registry.createSession({ scope: CANVAS, title: "Film" });
+  expect(await registry.prepare(sessionId)).toEqual({ ok: true });
+  registry.live(sessionId).state.approvalMode = "full_access";
+  await registry.live(sessionId).running?.runtime.newSession();
+  const { sessionId: newId = "" } = sent.at(-1) ?? {};
+  expect(sent.at(-1)?.payload).toMatchObject({ type: "session_info_changed", replacedSessionId: sessionId });
+  expect(registry.live(newId)).toMatchObject({ title: "Film", state: { approvalMode: "full_access" } });
+  expect(await registry.prompt(sessionId, "Hello")).toEqual({ ok: false, error: `Agent 会话不存在：${sessionId}` });
+  expect(await registry.prompt(newId, "Hello")).toEqual({ ok: true });
+  await registry.dispose();
+  const { sessions } = await startRegistry(home).registry.listSessions(CANVAS);
+  expect(sessions.map((session) => session.sessionId).sort()).toEqual([sessionId, newId].sort());
+  await model.close();
 });

@@ -107,6 +107,15 @@ export function createSessionRegistry({ migrationMarker, ...options }: RegistryO
     }
   }
 
+  /** The conversation from its beginning on, also what the model has only as a summary. */
+  async function entriesOf({
+    file,
+    running,
+  }: Pick<SessionRuntimeItem, "file" | "running">): Promise<AgentSessionEntry[]> {
+    const branch = running?.session.sessionManager.getBranch() ?? (await files.readBranch(file));
+    return branch.map((entry) => toSessionEntry(withoutPictures(entry))).filter((entry) => !!entry);
+  }
+
   function live(sessionId: string): SessionRuntimeItem {
     const item = sessions.get(sessionId);
     if (!item) throw unknownSession(sessionId);
@@ -130,10 +139,13 @@ export function createSessionRegistry({ migrationMarker, ...options }: RegistryO
 
     async openSession(sessionId: string): Promise<OpenedSession> {
       const item = await open(sessionId);
-      const branch = item.running?.session.sessionManager.getBranch() ?? (await files.readBranch(item.file));
-      const entries = branch.map((entry) => toSessionEntry(withoutPictures(entry))).filter((entry) => !!entry);
+      const entries = await entriesOf(item);
       return { summary: summaryOf(item), entries };
     },
+
+    /** For a look at a conversation that needn't be opened. */
+    readEntries: async (sessionId: string): Promise<AgentSessionEntry[]> =>
+      entriesOf(sessions.get(sessionId) ?? (await files.find(sessionId))),
 
     async closeSession(sessionId: string): Promise<void> {
       await openings.get(sessionId)?.catch(() => {});

@@ -4,6 +4,7 @@ import { sessionStatusFromAgentEvent } from "#lib/agent/envelope.ts";
 import type { AgentModelConfig } from "#lib/desktop/agent.ts";
 import type { CreateRuntime, ResolveModel, SendEnvelope, SessionRuntimeItem } from "../types.ts";
 import { forwardEvents, withoutPictures } from "./forwarding.ts";
+import { SCOPE_ENTRY } from "./session-files.ts";
 import { refreshStatus } from "./status.ts";
 import { restoreWorkspaceCwd } from "./working-folder.ts";
 
@@ -75,6 +76,7 @@ function followReplacements(runtime: AgentSessionRuntime, item: SessionRuntimeIt
     item.file = session.sessionFile ?? item.file;
     attach(runtime, item, options);
     refreshStatus(item);
+    session.sessionManager.appendCustomEntry(SCOPE_ENTRY, item.state.scope);
     const entries = session.sessionManager.getBranch().map((entry) => toSessionEntry(withoutPictures(entry)));
     options.send({
       sessionId: session.sessionId,

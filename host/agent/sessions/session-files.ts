@@ -10,7 +10,8 @@ import { type SessionHeader, SessionLines, type StoredEntry } from "./entry-rule
 export const DEFAULT_SESSION_TITLE = "新 Agent 会话";
 export const unknownSession = (sessionId: string) => new Error(`Agent 会话不存在：${sessionId}`);
 
-const SCOPE = "lumavane.session-scope";
+/** The canvas that a conversation belongs to. */
+export const SCOPE_ENTRY = "lumavane.session-scope";
 const METADATA = "lumavane.session-metadata";
 const WORKSPACE = "lumavane.session-workspace";
 
@@ -52,7 +53,7 @@ export class SessionFiles {
     const file = join(this.folder, `${timestamp.replace(/[:.]/g, "-")}_${sessionId}.jsonl`);
     const header: SessionHeader = { type: "session", version: 3, id: sessionId, timestamp, cwd: this.folder };
     const entries = [
-      custom(SCOPE, { projectId: scope.projectId, canvasId: scope.canvasId }),
+      custom(SCOPE_ENTRY, { projectId: scope.projectId, canvasId: scope.canvasId }),
       ...(workspacePath ? [custom(WORKSPACE, { path: workspacePath })] : []),
       { type: "session_info", name: title?.trim() || DEFAULT_SESSION_TITLE },
       ...(history ? [custom(METADATA, { createdAt: history.createdAt, updatedAt: history.updatedAt })] : []),
@@ -153,7 +154,7 @@ async function summarize(file: string): Promise<StoredSession> {
     const data = fieldsOf(entry.data);
     if (entry.type !== "custom" || !data) return;
     const { projectId, canvasId } = data;
-    if (entry.customType === SCOPE && isText(projectId) && isText(canvasId)) scope = { projectId, canvasId };
+    if (entry.customType === SCOPE_ENTRY && isText(projectId) && isText(canvasId)) scope = { projectId, canvasId };
     if (entry.customType === METADATA) times = data;
     if (entry.customType === WORKSPACE && isText(data.path)) workspacePath ??= data.path;
   });

@@ -1,0 +1,90 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { SessionFiles } from "./session-files.ts";
+import { CANVAS, temporaryHome } from "./test-agent.ts";
+
+const TIME = "2025-01-02T03:04:05.678Z";
+const header = { type: "session", version: 3, id: "s1", timestamp: TIME, cwd: "/" };
+const entry = (id: string, parentId: string | null, fields: object) => ({ id, parentId, timestamp: TIME, ...fields });
+const user = { type: "message", message: { role: "user", content: "Hi", timestamp: 1 } };
+const name = (text: string) => ({ type: "session_info", name: text });
+const numbers = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 };
+const assistant = (fields: object) => ({
+  type: "message",
+  message: {
+    role: "assistant",
+    content: [],
+    api: "a",
+    provider: "p",
+    model: "m",
+    usage: { ...numbers, totalTokens: 0, cost: { ...numbers, total: 0 } },
+    stopReason: "stop",
+    timestamp: 1,
+    ...fields,
+  },
+});
+
+const write = async (folder: string, file: string, lines: unknown[]) => {
+  await mkdir(folder, { recursive: true });
+  const text = lines.map((line) => (typeof line === "string" ? line : JSON.stringify(line))).join("\n");
+  await writeFile(join(folder, file), text);
+};
+
+test("a file that breaks a rule is reported with what is wrong, beside those that are right", async () => {
+  const wrong: [complaint: string, lines: unknown[]][] = [
+    ["the file has no session header", ["", "  "]],
+    ["the first non-empty line is not a valid session header", [entry("a", null, user)]],
+    ["unsupported session version 3; supported version is 3", [{ ...header, version: "3" }]],
+    ["unsupported session version (missing); supported version is 3", [{ ...header, version: undefined }]],
+    ["line 5 is not valid JSON", ["", header, "", entry("a", null, user), "{"]],
+    ["line 2 is not a valid session entry", [header, { ...entry("a", null, user), parentId: undefined }]],
+    ["line 2 is not a valid session entry", [header, entry("b", "a", user), entry("a", null, user)]],
+    ["line 3 is not a valid session entry", [header, entry("a", null, user), entry("a", "a", user)]],
+    ['unknown entry type "toString"', [header, { type: "toString" }]],
+    ['unknown agent message role "missing"', [header, entry("a", null, { type: "message", message: {} })]],
+    ["malformed assistant message", [header, entry("a", null, assistant({ stopReason: "tired" }))]],
+    ["malformed assistant message", [header, entry("a", null, assistant({ usage: { ...numbers, totalTokens: 0 } }))]],
+    ["malformed compaction entry", [header, entry("a", null, { type: "compaction", summary: "" })]],
+  ];
+  const folder = await temporaryHome();
+  for (const [index, [, lines]] of wrong.entries()) await write(folder, `${10 + index}.jsonl`, lines);
+  // A line separator inside a text ends no line of the file.
+  const said = assistant({ content: [{ type: "text", text: "Two\u2028lines" }] });
+  const good = [header, entry("a", null, name("Film")), entry("b", "a", said), entry("c", "b", name(""))];
+  await write(folder, "good.jsonl", good);
+  const { sessions, unreadable } = await new SessionFiles(folder).list();
+  expect(sessions).toMatchObject([{ sessionId: "s1", title: "Film", createdAt: Date.parse(TIME) }]);
+  expect(unreadable).toEqual(
+    wrong.map(([complaint], index) => {
+      const file = join(folder, `${10 + index}.jsonl`);
+      return { file, error: `${file} is not a valid lumavane session file: ${complaint}` };
+    }),
+  );
+});
+
+test("of two files with one id the newer is opened, without its abandoned branch", async () => {
+  const folder = await temporaryHome();
+  const later = { timestamp: "2025-03-01T00:00:00.000Z" };
+  await write(folder, "1.jsonl", [
+    header,
+    entry("a", null, user),
+    entry("b", "a", user),
+    { ...entry("c", "a", user), ...later },
+  ]);
+  await write(folder, "2.jsonl", [header, entry("a", null, user)]);
+  const files = new SessionFiles(folder);
+  const { file } = await files.find("s1");
+  expect((await files.readBranch(file)).map(({ id }) => id)).toEqual(["a", "c"]);
+  await expect(files.find("s2")).rejects.toThrow("Agent 会话不存在：s2");
+});
+
+test("the list follows the files, however they change", async () => {
+  const folder = join(await temporaryHome(), "not yet there");
+  const files = new SessionFiles(folder);
+  expect(await files.list()).toEqual({ sessions: [], unreadable: [] });
+  const { file } = await files.create({ scope: CANVAS, title: " A film " });
+  expect((await files.list()).sessions).toMatchObject([{ title: "A film", scope: CANVAS }]);
+  await writeFile(file, JSON.stringify(entry("x", null, name("Renamed"))), { flag: "a" });
+  expect((await files.list()).sessions).toMatchObject([{ title: "Renamed" }]);
+});
