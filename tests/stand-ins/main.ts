@@ -17,4 +17,5 @@ To try the program without an account, open its settings and add a provider:
 
 MiniMax, Zhipu, fal, AutoDL and HiAPI have providers of their own: give them the same Base URL and key.
 A film is done at the third look. One whose prompt holds [fail] fails, one with [stall] never ends.
+A prompt may direct the agent's model, for instance to run a command: [call bash {"command":"ls"}] [then] [say Done.]
 `);
