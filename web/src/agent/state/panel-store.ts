@@ -13,9 +13,8 @@ export interface PromptAttachment {
   file: Blob;
 }
 
-/** A prompt for the agent of one canvas, with its files. */
+/** A prompt for the agent of a canvas, with its files. */
 export interface HandedPrompt {
-  canvasId: string;
   text: string;
   attachments: readonly PromptAttachment[];
   /** Sent as soon as the canvas is shown; otherwise it waits there for the composer. */
@@ -30,7 +29,8 @@ export interface AgentPanelState {
   open: boolean;
   /** In pixels. */
   width: number;
-  handed: HandedPrompt | null;
+  /** By the ids of their canvases. */
+  handed: Readonly<Record<string, HandedPrompt>>;
   /** Goes along with every prompt. */
   approvalMode: AgentApprovalMode;
   setOpen(open: boolean): void;
@@ -48,18 +48,21 @@ export interface AgentPanelState {
 export const useAgentPanelStore = create<AgentPanelState>()((set, get) => ({
   open: true,
   width: storedWidth(),
-  handed: null,
+  handed: {},
   approvalMode: DEFAULT_AGENT_APPROVAL_MODE,
   setOpen: (open) => set({ open }),
   resize: (width) => set({ width: Math.min(PANEL_WIDTH.max, Math.max(PANEL_WIDTH.min, width)) }),
   keepWidth: () => localStorage.setItem(WIDTH_KEY, String(get().width)),
-  submitPrompt: (canvasId, text, attachments = []) =>
-    set({ open: true, handed: { canvasId, text, attachments, send: true } }),
-  draftPrompt: (canvasId, text, attachments = []) => set({ handed: { canvasId, text, attachments, send: false } }),
+  submitPrompt(canvasId, text, attachments = []) {
+    set(({ handed }) => ({ open: true, handed: { ...handed, [canvasId]: { text, attachments, send: true } } }));
+  },
+  draftPrompt(canvasId, text, attachments = []) {
+    set(({ handed }) => ({ handed: { ...handed, [canvasId]: { text, attachments, send: false } } }));
+  },
   takeHanded(canvasId, send) {
-    const { handed } = get();
-    if (handed?.canvasId !== canvasId || handed.send !== send) return undefined;
-    set({ handed: null });
-    return handed;
+    const { [canvasId]: prompt, ...handed } = get().handed;
+    if (prompt?.send !== send) return undefined;
+    set({ handed });
+    return prompt;
   },
 }));

@@ -14,7 +14,7 @@ export interface TranscriptAttachment {
 interface Item {
   /** Unique in the transcript. It stays the same from the first piece to the stored entry, so it serves as a key. */
   id: string;
-  /** The entry of the session that holds it, once it is stored. */
+  /** The entry of the session that holds it, once it is stored: of a tool call the one with the result. */
   entryId?: string;
 }
 
@@ -38,6 +38,7 @@ export interface ToolItem extends Item {
   role: "tool";
   toolName: string;
   toolCallId?: string;
+  callEntryId?: string;
   /** What the model called the tool with; missing when only the result is known. */
   args?: unknown;
   /** The result as text, or what there is of it. */
@@ -72,5 +73,7 @@ export interface Turn {
   startedAt?: number;
   /** Missing while the agent works on it. */
   completedAt?: number;
+  /** Where the message that arrives now has its items. */
+  writing?: { from: number; count: number };
 }
 export type Transcript = readonly Turn[];

@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { followAgentSessions } from "../../agent/root-listener.ts";
 import { useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { directImport } from "./direct-import.tsx";
@@ -15,4 +16,8 @@ export function useRootEffects() {
     void directImport.ask();
   }, []);
   useEffect(() => showSaveNotices(useProjectStore), []);
+  useEffect(() => {
+    const agent = window.lumavane?.agent;
+    return agent && followAgentSessions({ agent });
+  }, []);
 }

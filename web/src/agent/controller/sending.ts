@@ -1,0 +1,139 @@
+import { withMentionedNodes } from "../../lib/agent/prompt-lists.ts";
+import type { AgentPromptInput, Outcome } from "../../lib/desktop/agent.ts";
+import type { AgentBridge } from "../../lib/desktop/types.ts";
+import { useProjectStore } from "../../project/store/project-store.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
+import { useConversationStore } from "../state/conversation-store.ts";
+import { useAgentPanelStore } from "../state/panel-store.ts";
+import { useAgentSessionsStore } from "../state/sessions-store.ts";
+import { transcriptChanges } from "../transcript/turns.ts";
+import type { nameCanvas } from "./canvas-title.ts";
+import type { OutgoingPrompt } from "./contract.ts";
+import { failRun, log, measureFirstToken } from "./conversation.ts";
+import { canvasPlace } from "./places.ts";
+import type { SendFiles } from "./send-files.ts";
+
+export interface SendingOptions {
+  agent: AgentBridge;
+  /** Called before each prompt, so that the host knows the canvas as it is then. */
+  tellCanvas?(canvasId: string): void;
+  sendFiles: SendFiles;
+  nameCanvas: typeof nameCanvas;
+  /** The canvas in the panel. */
+  served(): string | undefined;
+  /** Settled when the panel shows what it is to show. */
+  opened(): Promise<void>;
+  pushModel(): Promise<void>;
+  createSession(canvasId: string, title: string): Promise<string>;
+}
+
+const messageOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure));
+const { getState: conversation, setState: show } = useConversationStore;
+/** Such a prompt says nothing about the canvas. */
+const BARE_COMMAND = /^\/[\w-]+$/;
+
+/** Prompts on their way to the host. Each belongs to the canvas and conversation on which it was sent. */
+export function createSending(options: SendingOptions) {
+  const { agent } = options;
+  /** The one that the panel shows; another conversation in the panel has none. */
+  let shown: { stopped: boolean } | undefined;
+
+  function deliver(sessionId: string, canvasId: string, input: AgentPromptInput, giveBack: () => void): void {
+    const turn = conversation().transcript.at(-1)?.id;
+    const mode = useAgentPanelStore.getState().approvalMode;
+    agent.setApprovalMode(sessionId, mode).catch(() => undefined);
+    options.tellCanvas?.(canvasId);
+    // It answers when the run is over.
+    const outcome = agent.prompt(sessionId, input);
+    useProjectStore.getState().touchCanvas(canvasPlace(canvasId).projectId, canvasId);
+    void outcome
+      .catch((failure): Outcome => ({ ok: false, error: messageOf(failure) }))
+      .then((result) => {
+        const { sessions, activeSessionId } = useAgentSessionsStore.getState();
+        const last = conversation().transcript.at(-1);
+        const isShown = activeSessionId === sessionId && last?.id === turn;
+        if (result.ok) {
+          if (isShown && conversation().phase === "running") show({ phase: "idle" });
+          return;
+        }
+        // Closed by the user.
+        if (!sessions.some((session) => session.sessionId === sessionId)) return;
+        if (isShown) failRun(result.error);
+        else log(translate("agent.pi.failed"), result.error);
+        // What the host has stored needs no second copy.
+        if (!isShown || !last?.prompt?.entryId) giveBack();
+      });
+  }
+
+  async function prepare(
+    canvasId: string,
+    { text, attachments = [], mentions = [] }: OutgoingPrompt,
+    preparation: { stopped: boolean },
+    giveBack: () => void,
+  ): Promise<boolean> {
+    const sessionId = useAgentSessionsStore.getState().activeSessionId;
+    await options.pushModel();
+    if (!BARE_COMMAND.test(text)) void options.nameCanvas(canvasId, text, attachments[0]?.name);
+    const target = sessionId ?? (await options.createSession(canvasId, text.slice(0, 60)));
+    const files = await options.sendFiles(attachments, { ...canvasPlace(canvasId), canvasId });
+    if (preparation.stopped) return false;
+    const prompt = text || translate("agent.eventMore.attachmentPrompt");
+    if (useAgentSessionsStore.getState().activeSessionId === target) {
+      measureFirstToken();
+      show(({ transcript }) => ({
+        transcript: transcriptChanges.openTurn(transcript, { text: prompt, attachments: files.shown }, Date.now()),
+        phase: "running",
+      }));
+    }
+    const { images, files: stored } = files;
+    deliver(target, canvasId, { text: withMentionedNodes(prompt, mentions), images, files: stored }, giveBack);
+    return true;
+  }
+
+  return {
+    /** Another conversation is shown; what is being prepared for the one before goes on unseen. */
+    leave(): void {
+      shown = undefined;
+    },
+
+    /** Takes back the prompt that isn't with the host yet; false when there is none. */
+    stop(): boolean {
+      if (!shown) return false;
+      shown.stopped = true;
+      shown = undefined;
+      return true;
+    },
+
+    async send(prompt: OutgoingPrompt): Promise<boolean> {
+      const canvasId = options.served();
+      const text = prompt.text.trim();
+      if (!canvasId || (!text && !prompt.attachments?.length)) return false;
+      const giveBack = () => useAgentPanelStore.getState().draftPrompt(canvasId, prompt.text, prompt.attachments);
+      await options.opened();
+      if (options.served() !== canvasId) {
+        giveBack();
+        return false;
+      }
+      if (conversation().phase !== "idle") {
+        show({ error: translate("agent.pi.sessionBusy") });
+        giveBack();
+        return false;
+      }
+      const preparation = { stopped: false };
+      shown = preparation;
+      show({ phase: "sending", activity: "agent.pi.thinking", error: "" });
+      try {
+        const isSent = await prepare(canvasId, { ...prompt, text }, preparation, giveBack);
+        if (!isSent) giveBack();
+        return isSent;
+      } catch (failure) {
+        if (shown === preparation) show({ phase: "idle", activity: "agent.pi.failed", error: messageOf(failure) });
+        giveBack();
+        return false;
+      } finally {
+        // The lock ends here; the run goes on.
+        if (shown === preparation) shown = undefined;
+      }
+    },
+  };
+}

@@ -1,0 +1,18 @@
+import { useEffect, useState } from "react";
+import type { AgentController } from "./contract.ts";
+import { createAgentController, type ServingController } from "./create-controller.ts";
+
+let controller: ServingController | undefined;
+
+/** Shows the conversations of a canvas in the panel. Only where the desktop program's bridge is. */
+export function useAgentController(canvasId: string): AgentController {
+  const [{ serve, ...actions }] = useState(() => {
+    if (!controller) {
+      if (!window.lumavane) throw new Error("missing_desktop_bridge");
+      controller = createAgentController({ agent: window.lumavane.agent });
+    }
+    return controller;
+  });
+  useEffect(() => serve(canvasId), [serve, canvasId]);
+  return actions;
+}

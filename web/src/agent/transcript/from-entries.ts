@@ -1,0 +1,154 @@
+import { ATTACHMENTS_ENTRY, messageText } from "../../lib/agent/entries.ts";
+import { fieldsOf, isFilledText, isText } from "../../lib/agent/plain.ts";
+import { typedPrompt } from "../../lib/agent/prompt-lists.ts";
+import type { AgentSessionEntry } from "../../lib/desktop/agent.ts";
+import { answerItems, type Message, readableText } from "./message-items.ts";
+import { addItem, changeTool, closeTurn, writeMessage } from "./turns.ts";
+import type { CompactionItem, PromptItem, Transcript, TranscriptAttachment, Turn } from "./types.ts";
+
+export const messageOf = (entry: AgentSessionEntry): Message =>
+  fieldsOf(fieldsOf(entry.raw)?.message) ?? { role: entry.role, content: entry.text };
+
+const timeOf = ({ timestamp = "" }: AgentSessionEntry): number | undefined => Date.parse(timestamp) || undefined;
+
+/** The conversation as it is stored. With `running` its last turn is still being worked on. */
+export function buildTranscript(entries: readonly AgentSessionEntry[], { running = false } = {}): Transcript {
+  const firstKept = ({ compaction }: AgentSessionEntry) =>
+    Math.max(
+      0,
+      entries.findIndex(({ id }) => id === compaction?.firstKeptEntryId),
+    );
+  const firstShown = Math.max(0, ...entries.filter(({ compaction }) => compaction).map(firstKept));
+  const turns: Turn[] = [];
+  let latest: number | undefined;
+  let files: { entryId: string; attachments: TranscriptAttachment[] } | undefined;
+
+  const close = () => {
+    const turn = turns.pop();
+    if (turn) turns.push(closeTurn(turn, latest ?? 0));
+  };
+  const change = (entry: AgentSessionEntry, update: (turn: Turn) => Turn) =>
+    turns.push(update(turns.pop() ?? { id: entry.id, items: [] }));
+
+  for (const [index, entry] of entries.entries()) {
+    if (entry.type === "custom") {
+      const manifest = attachmentsOf(entry);
+      if (manifest?.attachments) files = { entryId: entry.id, attachments: manifest.attachments };
+      if (manifest?.abortedEntryId === files?.entryId) files = undefined;
+    }
+    if (entry.compaction) {
+      const replaced = entries.slice(0, firstKept(entry)).filter(isMessage);
+      change(entry, (turn) => addItem(turn, compactionItem(entry, replaced)));
+    }
+    if (!isMessage(entry)) continue;
+    // They belong to the message that follows them, to no other.
+    const attachments = files?.attachments ?? [];
+    files = undefined;
+    if (index < firstShown) continue;
+    if (entry.role === "user") {
+      close();
+      turns.push({ id: entry.id, prompt: promptItem(entry, attachments), items: [], startedAt: timeOf(entry) });
+    } else {
+      change(entry, (turn) => addMessage(turn, entry));
+    }
+    latest = timeOf(entry) ?? latest;
+  }
+  if (!running) close();
+  return turns;
+}
+
+const isMessage = ({ type, role }: AgentSessionEntry) => type === "message" && role !== undefined;
+
+export const promptItem = (entry: AgentSessionEntry, attachments: TranscriptAttachment[]): PromptItem => ({
+  role: "user",
+  id: entry.id,
+  entryId: entry.id,
+  text: typedPrompt(messageText(messageOf(entry).content)),
+  attachments,
+});
+
+/** A stored message takes the place of what has been seen of it, and a result that of its call. */
+export function addMessage(turn: Turn, entry: AgentSessionEntry): Turn {
+  const message = messageOf(entry);
+  const { id: entryId } = entry;
+  switch (message.role) {
+    case "assistant": {
+      const place = turn.writing ?? { from: turn.items.length, count: 0 };
+      const id = turn.writing ? `${turn.id}:${place.from}` : entryId;
+      const { writing: _, ...written } = writeMessage(turn, place, answerItems(message, id, { entryId }));
+      return written;
+    }
+    case "toolResult":
+      return changeTool(turn, isText(message.toolCallId) ? message.toolCallId : entryId, {
+        ...(isFilledText(message.toolName) && { toolName: message.toolName }),
+        output: readableText(message.content),
+        status: message.isError === true ? "failed" : "completed",
+        entryId,
+      });
+    case "bashExecution":
+    case "custom":
+      return addItem(turn, {
+        role: "tool",
+        id: entryId,
+        entryId,
+        toolName: message.role,
+        output: readableText(message.content ?? message.output),
+        status: "completed",
+      });
+    default:
+      return turn;
+  }
+}
+
+export const compactionReason = (reason: unknown): CompactionItem["reason"] =>
+  reason === "threshold" || reason === "overflow" ? reason : "manual";
+
+function compactionItem(entry: AgentSessionEntry, replaced: AgentSessionEntry[]): CompactionItem {
+  const { summary = "", tokensBefore = 0 } = entry.compaction ?? {};
+  const { reason, details, estimatedTokensAfter } = fieldsOf(entry.raw) ?? {};
+  const [fromEntryId, toEntryId] = [replaced[0]?.id, replaced.at(-1)?.id];
+  return {
+    role: "compaction",
+    id: entry.id,
+    entryId: entry.id,
+    status: "completed",
+    reason: compactionReason(reason ?? details),
+    summary,
+    tokensBefore,
+    tokensAfter: Number.isFinite(estimatedTokensAfter) ? Number(estimatedTokensAfter) : Math.ceil(summary.length / 4),
+    ...(fromEntryId && toEntryId ? { range: { fromEntryId, toEntryId } } : {}),
+  };
+}
+
+/** The files that went along with the next prompt, or the id of such a list whose prompt was never sent. */
+function attachmentsOf({
+  id,
+  raw,
+}: AgentSessionEntry): { attachments?: TranscriptAttachment[]; abortedEntryId?: string } | undefined {
+  const { customType, data } = fieldsOf(raw) ?? {};
+  const { projectId, files, abortedEntryId } = fieldsOf(data) ?? {};
+  if (customType !== ATTACHMENTS_ENTRY) return undefined;
+  if (isFilledText(abortedEntryId)) return { abortedEntryId };
+  if (!isFilledText(projectId) || !Array.isArray(files)) return undefined;
+  const attachments = files.flatMap((file): TranscriptAttachment[] => {
+    const { name, assetId, relativePath, kind, mimeType, size, revision } = fieldsOf(file) ?? {};
+    if (!isFilledText(name) || !isFilledText(assetId) || !isFilledText(relativePath)) return [];
+    return [
+      {
+        id: `${id}:${assetId}`,
+        name,
+        kind: (isFilledText(kind) ? kind : "file") as TranscriptAttachment["kind"],
+        mimeType: isText(mimeType) ? mimeType : "",
+        size: Number(size) || 0,
+        assetRef: {
+          backend: "project-file",
+          assetId,
+          projectId,
+          relativePath,
+          revision: Number.isFinite(revision) ? Number(revision) : 1,
+        },
+      },
+    ];
+  });
+  return attachments.length > 0 ? { attachments } : undefined;
+}
