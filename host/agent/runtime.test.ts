@@ -1,6 +1,7 @@
 import { readdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
+import { parseUserInputPayload } from "#lib/agent/requests.ts";
 import { planScenes, type Scene } from "../../tests/stand-ins/text-model.ts";
 import { APPROVAL_DENIED_REASON } from "./extensions/approvals.ts";
 import type { WaitClock, WaitEntry } from "./extensions/wait-for-nodes.ts";
@@ -120,7 +121,9 @@ test("two questions of one turn come one after the other", async () => {
   const prompt = agent.prompt("Make a film");
   const { userInput, sessionId } = agent;
 
-  const first = (await agent.asked("user_input", 1)).request as { requestId: string };
+  const payload = await agent.asked("user_input", 1);
+  expect(parseUserInputPayload(payload)).toEqual(payload);
+  const first = payload.request as { requestId: string };
   expect(first).toMatchObject({
     method: "form",
     title: "Look",

@@ -56,7 +56,9 @@ test.each([
     stopReason: "error",
     errorMessage: expect.stringMatching(/^(401: )?wrong key \[redacted\]$/),
   });
-  expect(standIns.requests.filter(({ key }) => key === apiKey).map((request) => request.path)).toEqual([path, path]);
+  const asked = standIns.requests.filter(({ key }) => key === apiKey);
+  expect(asked.map((request) => request.path)).toEqual([path, path]);
+  expect(asked[0]?.headers["user-agent"]).toBe("lumavane");
 });
 
 const GIVEN = { ...OWN, baseUrl: "https://a.b", apiKey: "" };

@@ -43,7 +43,9 @@ function describeModel(runtime: ModelRuntime, provider: string, config: OwnKeyCo
   const service = resolveProviderId(config.provider, config.baseUrl, config.apiFormat);
   const gemini = config.apiFormat === "gemini";
   const chat = config.agentApiMode === "chat_completions" || CHAT_PROVIDERS.includes(service);
-  const { contextWindow, maxTokens } = runtime.getModels().find(({ id }) => id === config.model) ?? UNKNOWN_MODEL;
+  const name = config.model.replace(/^models\//, "");
+  const known = runtime.getModels().find((one) => one.id === name && one.maxTokens > 0);
+  const { contextWindow, maxTokens } = known ?? UNKNOWN_MODEL;
   return {
     id: config.model,
     name: config.model,

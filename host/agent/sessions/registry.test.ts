@@ -69,13 +69,8 @@ test("a stop ends what runs, what waits and what is still on its way", async () 
 
   const early = registry.prompt(sessionId, "Too early");
   await registry.abort(sessionId);
-  expect(await early).toEqual({ ok: true });
-  expect(model.requests).toHaveLength(1);
-
-  expect(await Promise.all(["One", "Two"].map((text) => registry.prompt(sessionId, text)))).toEqual([
-    { ok: true },
-    { ok: true },
-  ]);
+  const after = ["One", "Two"].map((text) => registry.prompt(sessionId, text));
+  expect(await Promise.all([early, ...after])).toEqual([{ ok: true }, { ok: true }, { ok: true }]);
   expect(model.requests).toHaveLength(3);
   expect(said((await registry.openSession(sessionId)).entries)).toEqual([
     "user: Talk",

@@ -73,6 +73,8 @@ export function createSessionRegistry({ migrationMarker, ...options }: RegistryO
     const { sessionId, scope, file, title, createdAt, updatedAt } = stored;
     const workspacePath = await restoreWorkspaceCwd(stored.workspacePath, "");
     if (disposed) throw new Error("Agent runtime 已销毁，会话创建已取消");
+    const meanwhile = sessions.get(sessionId);
+    if (meanwhile) return meanwhile;
     const item: SessionRuntimeItem = {
       state: {
         sessionId,

@@ -47,25 +47,22 @@ export function createTurns(options: TurnOptions) {
     const config = isBusy ? (state.modelConfig ?? current) : current;
     const model = await options.resolveModel(config);
     mustBeCurrent(item);
-    if (isBusy || isSameModel(model, session.model)) return running;
+    if (isBusy) return running;
+    state.modelConfig = config;
+    if (isSameModel(model, session.model)) return running;
     await session.setModel(model);
     mustBeCurrent(item);
     const { activeNames, activeTools } = createSessionToolSelection(state.allTools, model);
     session.setActiveToolsByName(activeNames);
     state.tools = activeTools;
-    state.modelConfig = config;
     return running;
   }
 
-  /** Gives the session its runtime and the model of now. Callers at one time share the work. */
-  async function prepare(item: SessionRuntimeItem): Promise<Running> {
-    const preparation = preparations.get(item) ?? bringUpToDate(item);
+  /** Gives the session its runtime and the model of now, one caller after the other. */
+  function prepare(item: SessionRuntimeItem): Promise<Running> {
+    const preparation = settled(preparations.get(item)).then(() => bringUpToDate(item));
     preparations.set(item, preparation);
-    try {
-      return await preparation;
-    } finally {
-      preparations.delete(item);
-    }
+    return preparation;
   }
 
   async function report(item: SessionRuntimeItem, failure: unknown): Promise<Outcome> {
@@ -88,9 +85,14 @@ export function createTurns(options: TurnOptions) {
         accepted.set(item, accept.promise);
         await before;
         const { text, images, files } = partsOf(input);
+        // Stopped while it was on its way: it gets a run of its own, which ends before the model is asked.
+        if (stopped.aborted) await session.waitForIdle();
+        let begun = false;
         const unsubscribe = session.subscribe((event) => {
-          // Stopped while it was on its way: the conversation keeps it, the model isn't asked.
-          if (event.type === "agent_start" && stopped.aborted) session.agent.abort();
+          if (event.type === "agent_start") {
+            if (!begun && stopped.aborted) session.agent.abort();
+            begun = true;
+          }
           if (event.type !== "message_start" || event.message.role !== "user" || !files?.length) return;
           if (messageText(event.message.content) !== text) return;
           const { projectId } = item.state.scope;
@@ -104,6 +106,7 @@ export function createTurns(options: TurnOptions) {
             expandPromptTemplates: false,
             preflightResult: () => accept.resolve(),
           });
+          begun = true;
           mustBeCurrent(item);
           await session.waitForIdle();
         } finally {
@@ -198,7 +201,7 @@ export function createTurns(options: TurnOptions) {
 
     /** For an item that nobody can reach any more. */
     async end(item: SessionRuntimeItem): Promise<void> {
-      await preparations.get(item)?.catch(() => {});
+      await settled(preparations.get(item));
       const { running } = item;
       if (!running) return;
       running.unsubscribe();
@@ -209,6 +212,10 @@ export function createTurns(options: TurnOptions) {
     },
   };
 }
+
+const settled = async (work: Promise<unknown> | undefined): Promise<void> => {
+  await work?.catch(() => {});
+};
 
 const isSameModel = (a: AgentModel, b: AgentModel | undefined): boolean =>
   a.provider === b?.provider && a.id === b.id && a.input.join() === b.input.join();
