@@ -14,8 +14,6 @@ export const RUNTIME_SETTINGS = [
   "VERSION_FILE_URL",
   "CHANGELOG_FILE_URL",
   "PLUGIN_REGISTRY_URL",
-  /** The storage that finished media are downloaded from. */
-  "REMOTE_MEDIA_ORIGIN",
   "ANALYTICS_GA4_ID",
   "ANALYTICS_BAIDU_ID",
 ] as const;

@@ -182,3 +182,14 @@ test("a result that its project's folder doesn't take is kept by the page", asyn
     window.lumavane = before;
   }
 });
+
+test("a picture whose address nobody here may read stays there, and one that is gone is a failure", async () => {
+  const { url } = standInUser("");
+  const closed = `${url}/closed/media/picture.png?of=a+cat`;
+  expect(await storeGeneratedImage(closed)).toEqual({
+    ...{ url: closed, storageKey: "", bytes: 0, mimeType: "" },
+    ...{ width: expect.any(Number), height: expect.any(Number) },
+  });
+  expect(await storeGeneratedImage(`${url}/media/picture.png`)).toMatchObject({ mimeType: "image/png" });
+  await expect(storeGeneratedImage(`${url}/media/none.png`)).rejects.toThrow("Failed to read image");
+});

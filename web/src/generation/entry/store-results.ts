@@ -1,7 +1,7 @@
-import { uploadImage } from "../../project/media/image-store.ts";
+import { loadImageMeta, uploadImage } from "../../project/media/image-store.ts";
 import { uploadMedia } from "../../project/media/media-store.ts";
 import { type CanvasAssetTarget, storeCanvasImage, storeCanvasMedia } from "../../project/media/project-assets.ts";
-import { downloadDirectly } from "../../project/media/remote-download.ts";
+import { downloadRemoteMedia, fetchImageBlob, ImageResponseError } from "../../project/media/remote-download.ts";
 import type { StoredMedia } from "../../types/media.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { audioMimeType } from "../config/audio-options.ts";
@@ -35,15 +35,36 @@ async function store(
   }
 }
 
-export const storeGeneratedImage = (image: string, target?: CanvasAssetTarget): Promise<StoredMedia> =>
-  store(
+/** Storage services often tell no more than that it is a file. */
+const typedAs = (kind: "image" | "video" | "audio", blob: Blob, mimeType: string): Blob =>
+  blob.type.startsWith(`${kind}/`) ? blob : new Blob([blob], { type: mimeType });
+
+async function readPicture(address: string): Promise<Blob> {
+  const picture = await fetchImageBlob(address);
+  await assertNoJsonBody(picture, translate("common.imageReadFailed"));
+  return typedAs("image", picture, "image/png");
+}
+
+export async function storeGeneratedImage(image: string, target?: CanvasAssetTarget): Promise<StoredMedia> {
+  let picture: Blob | string = image;
+  if (/^https?:/i.test(image)) {
+    try {
+      picture = await readPicture(image);
+    } catch (error) {
+      if (error instanceof ImageResponseError || error instanceof RequestError) throw error;
+      // It is paid for, and most addresses that nobody may read can still be shown.
+      return { url: image, storageKey: "", ...(await loadImageMeta(image)), bytes: 0, mimeType: "" };
+    }
+  }
+  return store(
     target,
-    (place) => storeCanvasImage(image, place),
-    () => uploadImage(image),
+    (place) => storeCanvasImage(picture, place),
+    () => uploadImage(picture),
   );
+}
 
 async function readFilm(source: Blob | string): Promise<Blob> {
-  const film = source instanceof Blob ? source : await downloadDirectly(source);
+  const film = source instanceof Blob ? source : await downloadRemoteMedia(source);
   await assertNoJsonBody(film, translate("apiErrors.videoDownloadFailed"));
   return film;
 }
@@ -64,11 +85,8 @@ export async function storeGeneratedVideo(video: VideoResult, target?: CanvasAss
   }
 }
 
-const typed = (audio: Blob, format: string) =>
-  audio.type.startsWith("audio/") ? audio : new Blob([audio], { type: audioMimeType(format) });
-
 export function storeGeneratedAudio(audio: Blob, format = "mp3", target?: CanvasAssetTarget): Promise<StoredMedia> {
-  const sound = typed(audio, format);
+  const sound = typedAs("audio", audio, audioMimeType(format));
   return store(
     target,
     (place) => storeCanvasMedia(sound, place),

@@ -7,7 +7,7 @@ import {
   readLibraryAssetBlob,
   readLibraryAssetUrl,
 } from "../../project/media/library-files.ts";
-import { getMediaBlob, loadVideoMeta } from "../../project/media/media-store.ts";
+import { downloadRemoteMedia, getMediaBlob, loadVideoMeta } from "../../project/media/media-store.ts";
 import { getCanvasAssetBlob } from "../../project/media/project-assets.ts";
 import type { AssetRef } from "../../types/media.ts";
 import type { AssetLibraryEntry } from "./asset-entry.ts";
@@ -95,12 +95,7 @@ export async function nodeMediaBlob(media: {
   const stored = kind && (await (kind === "image" ? getImageBlob : getMediaBlob)(storageKey));
   if (stored) return stored;
   if (!content || content.startsWith("blob:")) return undefined;
-  try {
-    const response = await fetch(content);
-    return response.ok ? await response.blob() : undefined;
-  } catch {
-    return undefined;
-  }
+  return downloadRemoteMedia(content).catch(() => undefined);
 }
 
 /** The whole library, newest first. */

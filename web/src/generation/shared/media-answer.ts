@@ -1,3 +1,4 @@
+import { DownloadStatusError, downloadRemoteMedia } from "../../project/media/remote-download.ts";
 import type { RemoteTaskRunContext } from "../../types/remote-task.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { audioMimeType } from "../config/audio-options.ts";
@@ -38,13 +39,12 @@ export async function resolveAudioBlob(answer: unknown, format: string, activity
   const source = sourceOf(answer);
   if (!source) throw new RequestError(translate("apiErrors.scriptNoAudio"));
   const address = /^(?:data:|https?:)/i.test(source) ? source : `data:${audioMimeType(format)};base64,${source}`;
-  const response = await fetch(address, { signal: activity?.signal });
-  if (activity) assertActive(activity);
-  if (!response.ok) {
-    const { status } = response;
+  const blob = await downloadRemoteMedia(address, activity?.signal).catch((error: unknown) => {
+    if (activity) assertActive(activity);
+    if (!(error instanceof DownloadStatusError)) throw error;
+    const { status } = error;
     throw new RequestError(`Failed to download remote audio (${status})`, { status });
-  }
-  const blob = await response.blob();
+  });
   if (activity) assertActive(activity);
   return readAudioAnswer(blob, format);
 }

@@ -1,13 +1,8 @@
 import { discardRemoteImage, releaseRemoteImageLease, uploadRemoteImage } from "../../project/media/image-store.ts";
-import {
-  discardRemoteMedia,
-  downloadRemoteMedia,
-  releaseRemoteMediaLease,
-  uploadRemoteMedia,
-} from "../../project/media/media-store.ts";
+import { discardRemoteMedia, releaseRemoteMediaLease, uploadRemoteMedia } from "../../project/media/media-store.ts";
 import { type CanvasAssetTarget, storeCanvasImage, storeCanvasMedia } from "../../project/media/project-assets.ts";
 import { projectBridge } from "../../project/media/project-files.ts";
-import { DownloadStatusError } from "../../project/media/remote-download.ts";
+import { DownloadStatusError, downloadRemoteMedia } from "../../project/media/remote-download.ts";
 import type { StoredMedia } from "../../types/media.ts";
 import type { RemoteMediaTask, RemoteTaskRunContext } from "../../types/remote-task.ts";
 import { translate } from "../../ui/i18n/runtime.ts";

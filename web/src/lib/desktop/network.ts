@@ -9,7 +9,7 @@ export interface FetchProxyRequest {
   headers?: Record<string, string>;
   body?: string | Uint8Array;
   timeoutMs?: number;
-  /** A download of raw bytes, allowed from the media storage only. */
+  /** A download of raw bytes: nothing but the address goes out. */
   responseType?: "bytes";
 }
 

@@ -63,36 +63,31 @@ test("a picture that shows but can't be downloaded stays at its address, except 
   await expect(uploadMedia(address)).rejects.toThrow("(404)");
 });
 
-test("media of the allowed storage are downloaded through the host, which is told when the task stops", async () => {
-  const settings = globalThis as { __RUNTIME_CONFIG__?: object };
-  const before = settings.__RUNTIME_CONFIG__;
-  settings.__RUNTIME_CONFIG__ = { REMOTE_MEDIA_ORIGIN: "https://media.test" };
+test("on the desktop the host downloads what pages may not read, and is told when the task stops", async () => {
   const headers = { "Content-Type": "video/mp4" };
   const reply = { status: 200, headers, bytes: new TextEncoder().encode("film") };
   const request = vi.fn(async (): Promise<object> => reply);
   const abortFetch = vi.fn(async () => {});
   window.lumavane = { agent: { fetch: request, abortFetch } } as unknown as LumavaneBridge;
   const direct = vi.spyOn(window, "fetch").mockImplementation(async () => new Response("direct"));
-  const { signal } = new AbortController();
-  const download = async (url: string) => (await downloadRemoteMedia(url, signal)).text();
+  const film = "https://media.test/a";
 
-  expect(await downloadRemoteMedia("https://media.test/a", signal)).toMatchObject({ size: 4, type: "video/mp4" });
-  expect(request).toHaveBeenCalledWith(expect.objectContaining({ url: "https://media.test/a", responseType: "bytes" }));
-  for (const url of ["https://user@media.test/a", "https://media.test.evil/a"])
-    expect(await download(url)).toBe("direct");
-  expect(direct).toHaveBeenCalledTimes(2);
+  expect(await downloadRemoteMedia(film)).toMatchObject({ size: 4, type: "video/mp4" });
+  const asked = { id: expect.any(String), url: film, method: "GET", responseType: "bytes" };
+  expect(request.mock.calls).toEqual([[asked]]);
   request.mockResolvedValueOnce({ ...reply, status: 403 });
-  await expect(download("https://media.test/a")).rejects.toThrow("Failed to download remote media (403)");
-  request.mockResolvedValueOnce({ error: "secret details" });
-  await expect(download("https://media.test/a")).rejects.toThrow(/^Failed to download remote media$/);
+  await expect(downloadRemoteMedia(film)).rejects.toThrow("Failed to download remote media (403)");
+  expect(direct).not.toHaveBeenCalled();
+  request.mockResolvedValueOnce({ error: "no way there" });
+  expect(await (await downloadRemoteMedia(film)).text()).toBe("direct");
 
   request.mockReturnValueOnce(new Promise(() => {}));
   const stop = new AbortController();
-  const stopped = downloadRemoteMedia("https://media.test/a", stop.signal);
+  const stopped = downloadRemoteMedia(film, stop.signal);
   stop.abort(new Error("replaced"));
   await expect(stopped).rejects.toThrow("replaced");
   expect(abortFetch).toHaveBeenCalledTimes(1);
-  settings.__RUNTIME_CONFIG__ = before;
+  expect(direct).toHaveBeenCalledTimes(1);
   delete window.lumavane;
 });
 

@@ -4,12 +4,12 @@ import type { StoredMedia } from "../../types/media.ts";
 import type { RemoteTaskRunContext } from "../../types/remote-task.ts";
 import { KeyedBlobStore } from "./keyed-blob-store.ts";
 import { loadPlayableMeta } from "./media-meta.ts";
-import { downloadDirectly, downloadRemoteMedia } from "./remote-download.ts";
+import { downloadRemoteMedia } from "./remote-download.ts";
 import { assertRunning, type RunContext } from "./run-context.ts";
 import { collectMediaStorageKeys, collectReferencedKeys } from "./storage-references.ts";
 
 export { loadAudioMeta, loadVideoMeta } from "./media-meta.ts";
-export { downloadRemoteMedia, isAllowedMediaOrigin } from "./remote-download.ts";
+export { downloadRemoteMedia } from "./remote-download.ts";
 export { collectMediaStorageKeys } from "./storage-references.ts";
 
 /** The first part of a key. Any other word would do as well; these are the ones in use. */
@@ -27,7 +27,7 @@ async function storeMediaBlob(blob: Blob, kind: MediaKind, context: RunContext, 
 }
 
 export async function uploadMedia(source: Blob | string, kind: MediaKind = "file"): Promise<StoredMedia> {
-  return storeMediaBlob(source instanceof Blob ? source : await downloadDirectly(source), kind, {}, false);
+  return storeMediaBlob(source instanceof Blob ? source : await downloadRemoteMedia(source), kind, {}, false);
 }
 
 /** Stores the result of a remote task, leased until a canvas holds it. */

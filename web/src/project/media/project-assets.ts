@@ -19,7 +19,7 @@ import {
   readSyncedProjectAsset,
   recordedWorkspace,
 } from "./project-files.ts";
-import { downloadDirectly } from "./remote-download.ts";
+import { downloadRemoteMedia } from "./remote-download.ts";
 
 export {
   isCanvasAssetMissing,
@@ -131,7 +131,7 @@ const inDatabase = <T extends StoredMedia>(stored: T): T =>
 /** On the web a picture that can't be downloaded stays at its address and has no reference. */
 export async function storeCanvasImage(image: Blob | string, target: CanvasAssetTarget): Promise<StoredMedia> {
   if (!projectBridge()) return inDatabase(await uploadImage(image));
-  const blob = image instanceof Blob ? image : await downloadDirectly(image);
+  const blob = image instanceof Blob ? image : await downloadRemoteMedia(image);
   const size = await measure(blob, (url) => loadImageMeta(url));
   if (!size) throw new Error(translate("common.imageReadFailed"));
   return { ...written(await writeAsset(blob, target)), ...size };
@@ -141,7 +141,7 @@ const mediaKind = (mimeType: string): MediaKind =>
   mimeType.startsWith("video/") ? "video" : mimeType.startsWith("audio/") ? "audio" : "file";
 
 export async function storeCanvasMedia(media: Blob | string, target: CanvasAssetTarget): Promise<StoredMedia> {
-  const blob = media instanceof Blob ? media : await downloadDirectly(media);
+  const blob = media instanceof Blob ? media : await downloadRemoteMedia(media);
   if (!projectBridge()) return inDatabase(await uploadMedia(blob, mediaKind(blob.type)));
   const measured = await measure(blob, (url) => loadPlayableMeta(url, blob.type));
   return { ...written(await writeAsset(blob, target)), ...measured };

@@ -2,6 +2,7 @@ import { nodeMediaBlob } from "../../../generation/library/library-assets.ts";
 import type { CanvasNode, ImageItem } from "../../../types/canvas.ts";
 import { notify } from "../../../ui/controls/notify.tsx";
 import { translate } from "../../../ui/i18n/runtime.ts";
+import { HAS_DESKTOP_BRIDGE } from "../../../ui/shared/bridge.ts";
 import { saveFile } from "../../../ui/shared/save-file.ts";
 
 /** From a data URL or a type. */
@@ -21,12 +22,11 @@ const extensionOf = (type: string, { content, mimeType }: Medium): string => {
 /** Browsers keep a file's name only for addresses of the page itself, so the bytes are read first. */
 async function save(medium: Medium, name: string): Promise<void> {
   const blob = await nodeMediaBlob(medium).catch(() => undefined);
-  const source = blob ?? medium.content;
-  if (!source || (typeof source === "string" && source.startsWith("blob:"))) {
-    notify("error", translate("canvas.fileNode.unavailable"));
-    return;
-  }
-  saveFile(source, name);
+  if (blob) saveFile(blob, name);
+  // A browser shows what the page may not read, and can save it there.
+  else if (!HAS_DESKTOP_BRIDGE && /^https?:/i.test(medium.content ?? ""))
+    window.open(medium.content, "_blank", "noopener");
+  else notify("error", translate("common.downloadFailed"));
 }
 
 export async function downloadNode({ id, type, metadata }: CanvasNode): Promise<void> {

@@ -1,5 +1,6 @@
 import type { FalMediaConstraints } from "../../../lib/models/fal/profile.ts";
 import { imageToDataUrl } from "../../../project/media/image-store.ts";
+import { DownloadStatusError, downloadRemoteMedia } from "../../../project/media/remote-download.ts";
 import type { ReferenceImage } from "../../../types/media.ts";
 import { dataUrlToFile, readFileAsDataUrl } from "../../shared/files.ts";
 import { isPlainAddress } from "./output.ts";
@@ -12,11 +13,10 @@ const unreadable = () => new Error("fal_media_read_failed");
 const readMedia = async (url: string, signal?: AbortSignal): Promise<Blob> =>
   /^data:[^,]*;base64,/i.test(url.slice(0, 200)) ? dataUrlToFile({ dataUrl: url }) : fetchMedia(url, signal);
 
-async function fetchMedia(url: string, signal?: AbortSignal): Promise<Blob> {
-  const response = await fetch(url, { credentials: "omit", signal });
-  if (!response.ok) throw unreadable();
-  return response.blob();
-}
+const fetchMedia = (url: string, signal?: AbortSignal): Promise<Blob> =>
+  downloadRemoteMedia(url, signal).catch((error: unknown) => {
+    throw error instanceof DownloadStatusError ? unreadable() : error;
+  });
 
 /** The reference as the service takes it: its bytes, or an address that it can reach itself. */
 export async function readFalReferenceMedia(reference: FalReference, signal?: AbortSignal): Promise<string> {

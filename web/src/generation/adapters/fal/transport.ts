@@ -1,5 +1,6 @@
 import { isAxiosError } from "axios";
-import type { FetchProxyReply, FetchProxyRequest } from "../../../lib/desktop/network.ts";
+import type { FetchProxyRequest } from "../../../lib/desktop/network.ts";
+import { fetchThroughHost } from "../../../project/media/host-fetch.ts";
 import type { AiConfig } from "../../../types/ai-config.ts";
 import { RequestError } from "../../shared/errors.ts";
 import { sendRequest } from "../../shared/http.ts";
@@ -24,30 +25,6 @@ function queueUrl(baseUrl: string, path: string): string {
 interface Answer {
   status: number;
   body: string;
-}
-
-/** The service doesn't let pages read its answers: on the desktop the host asks for them. */
-async function throughHost(
-  { fetch: ask, abortFetch }: Pick<NonNullable<Window["lumavane"]>["agent"], "fetch" | "abortFetch">,
-  request: Omit<FetchProxyRequest, "id">,
-  signal: AbortSignal | undefined,
-): Promise<FetchProxyReply> {
-  const id = crypto.randomUUID();
-  const over = new AbortController();
-  const stopped = new Promise<never>((_, reject) => {
-    const stop = () => {
-      void abortFetch(id).catch(() => undefined);
-      reject(signal?.reason);
-    };
-    signal?.addEventListener("abort", stop, { signal: over.signal });
-  });
-  try {
-    const reply = await Promise.race([ask({ id, ...request }), stopped]);
-    if (reply.error !== undefined) throw new Error(reply.error);
-    return reply;
-  } finally {
-    over.abort();
-  }
 }
 
 async function directly(
@@ -91,7 +68,7 @@ export async function askFalQueue(
   const host = window.lumavane?.agent;
   let answer: Answer;
   try {
-    answer = host ? await throughHost(host, request, signal) : await directly(request, signal);
+    answer = host ? await fetchThroughHost(host, request, signal) : await directly(request, signal);
   } catch (cause) {
     if (signal?.aborted) throw signal.reason;
     throw new RequestError("fal_network_error", { cause, code: "ERR_NETWORK" });

@@ -22,6 +22,7 @@ export const common: Texts<typeof zh> = {
   view: "View",
   download: "Download",
   downloaded: "Saved to your Downloads folder",
+  downloadFailed: "The file can't be read, so nothing was saved",
   upload: "Upload",
   requestCanceled: "Request canceled",
   durationMinutes: "{{minutes}}m {{seconds}}s",

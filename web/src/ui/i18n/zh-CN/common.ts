@@ -19,6 +19,7 @@ export const common = {
   view: "查看",
   download: "下载",
   downloaded: "已保存到“下载”文件夹",
+  downloadFailed: "无法读取文件，未保存",
   upload: "上传",
   requestCanceled: "请求已取消",
   durationMinutes: "{{minutes}} 分 {{seconds}} 秒",
