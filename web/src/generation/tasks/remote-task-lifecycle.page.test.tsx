@@ -15,36 +15,40 @@ afterEach(() => {
   delete window.lumavane;
 });
 
-test("the page follows its tasks by itself, tells the host how many run and the canvas what has arrived", async () => {
-  const counts: number[] = [];
-  await vi.waitUntil(() => useProjectStore.getState().hydrated);
-  const user = standInUser("lifecycle");
-  const config = user.config({ name: "sora-2", capability: "video" });
-  useAiConfigStore.setState({ config });
-  await user.setTasks("done");
-  const place = useProjectStore.getState().createProject("lifecycle");
-  const frame = { title: "", position: { x: 0, y: 0 }, width: 1, height: 1 };
-  const film: CanvasNode = { id: "film", type: "video", ...frame, metadata: {} };
-  // Comes from elsewhere: nobody here knows its task.
-  const remoteTask = { id: "foreign", status: "pending", submittedAt: 0 } as const;
-  const foreign = { ...film, id: "foreign", metadata: { status: "loading" as const, remoteTask } };
-  useProjectStore.getState().updateCanvas(place.projectId, place.canvasId, { nodes: [film, foreign] });
-  const heard: string[] = [];
-  window.lumavane = { tasks: { setActiveCount: (count) => counts.push(count) } } as Partial<LumavaneBridge> as never;
-  const stopHearing = onRemoteTaskDelivery(({ task, output }) =>
-    heard.push(`${task.target.nodeId} ${output?.capability}`),
-  );
+test.each(["success", "degraded"] as const)(
+  "with projects read with %s, the page follows its tasks, tells the host how many run and the canvas what has arrived",
+  async (hydrationStatus) => {
+    const counts: number[] = [];
+    await vi.waitUntil(() => useProjectStore.getState().hydrated);
+    useProjectStore.setState({ hydrationStatus });
+    const user = standInUser(`lifecycle-${hydrationStatus}`);
+    const config = user.config({ name: "sora-2", capability: "video" });
+    useAiConfigStore.setState({ config });
+    await user.setTasks("done");
+    const place = useProjectStore.getState().createProject("lifecycle");
+    const frame = { title: "", position: { x: 0, y: 0 }, width: 1, height: 1 };
+    const film: CanvasNode = { id: "film", type: "video", ...frame, metadata: {} };
+    // Comes from elsewhere: nobody here knows its task.
+    const remoteTask = { id: "foreign", status: "pending", submittedAt: 0 } as const;
+    const foreign = { ...film, id: "foreign", metadata: { status: "loading" as const, remoteTask } };
+    useProjectStore.getState().updateCanvas(place.projectId, place.canvasId, { nodes: [film, foreign] });
+    const heard: string[] = [];
+    window.lumavane = { tasks: { setActiveCount: (count) => counts.push(count) } } as Partial<LumavaneBridge> as never;
+    const stopHearing = onRemoteTaskDelivery(({ task, output }) =>
+      heard.push(`${task.target.nodeId} ${output?.capability}`),
+    );
 
-  const screen = await render(<RemoteTaskLifecycle />);
-  await startRemoteGeneration({ config, capability: "video", target: { ...place, nodeId: "film" }, prompt: "a cat" });
-  const statuses = () =>
-    useProjectStore
-      .getState()
-      .findCanvas(place.canvasId)
-      ?.canvas.nodes.map(({ metadata }) => metadata.status);
-  await vi.waitFor(() => expect(statuses()).toEqual(["success", "error"]), { timeout: 5_000 });
-  await vi.waitFor(() => expect(counts).toEqual([0, 1, 0]));
-  expect(heard).toContain("film video");
-  stopHearing();
-  await screen.unmount();
-});
+    const screen = await render(<RemoteTaskLifecycle />);
+    await startRemoteGeneration({ config, capability: "video", target: { ...place, nodeId: "film" }, prompt: "a cat" });
+    const statuses = () =>
+      useProjectStore
+        .getState()
+        .findCanvas(place.canvasId)
+        ?.canvas.nodes.map(({ metadata }) => metadata.status);
+    await vi.waitFor(() => expect(statuses()).toEqual(["success", "error"]), { timeout: 5_000 });
+    await vi.waitFor(() => expect(counts).toEqual([0, 1, 0]));
+    expect(heard).toContain("film video");
+    stopHearing();
+    await screen.unmount();
+  },
+);

@@ -55,7 +55,8 @@ function followTasks(): () => void {
 
 /** Rendered once, at the root of the page. */
 export function RemoteTaskLifecycle(): null {
-  const hasProjects = useProjectStore((state) => state.hydrated && state.hydrationStatus === "success");
+  // What was damaged is set aside. The rest goes on, with all that is being made for it.
+  const hasProjects = useProjectStore(({ hydrationStatus: status }) => status === "success" || status === "degraded");
   const hasRecords = useTaskRecords();
   useActiveCount();
   useEffect(() => (hasProjects && hasRecords ? followTasks() : undefined), [hasProjects, hasRecords]);
