@@ -1,5 +1,8 @@
 const TAG = String.raw`<\s*tool_call\s*>`;
-const CALL = new RegExp(String.raw`${TAG}\s*([a-z_][\w:.-]*)\s*([\s\S]*?)(?=<\s*\/\s*tool_call\s*>|${TAG}|$)`, "gi");
+const CALL = new RegExp(
+  String.raw`${TAG}\s*([a-z_][\w:.-]*)\s*([\s\S]*?)(?:<\s*\/\s*tool_call\s*>|(?=${TAG})|$)`,
+  "gi",
+);
 const FOREIGN_END = /\]\s*minimax\s*\[/i;
 
 /** Some models write their tool calls into the text. Gives the calls, and the text without them. */
