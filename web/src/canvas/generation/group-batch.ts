@@ -2,6 +2,8 @@ import type { CanvasNode } from "../../types/canvas.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
 import { generateFromNode } from "./generate-node.ts";
 import { promptToSendAgain } from "./prompt-text.ts";
+import { findNode, type StartedRun } from "./run.ts";
+import type { GenerationServices } from "./services.ts";
 
 /** Services take a few films at a time more kindly than all at once. */
 const PAUSE_MS = 800;
@@ -25,15 +27,33 @@ export function planGroupBatch(members: readonly CanvasNode[]): GroupBatch {
   };
 }
 
-export async function startGroupBatch(host: CanvasHost, groupId: string): Promise<void> {
+/** Resolves once it is clear whether the film is being made: a setting may be missing, or its service refuse it. */
+function startFilm(host: CanvasHost, { id, metadata }: CanvasNode, services?: GenerationServices): Promise<boolean> {
+  return new Promise((resolve) => {
+    let filmId = "";
+    const onStarted = ({ nodeId, taskIds }: StartedRun) => {
+      filmId = nodeId;
+      // The page itself waits for this one, which may take minutes.
+      if (taskIds.length === 0) resolve(true);
+    };
+    const isMade = () => filmId !== "" && findNode(host, filmId)?.metadata.status !== "error";
+    void generateFromNode(host, id, "video", promptToSendAgain(metadata), { services, onStarted }).then(() =>
+      resolve(isMade()),
+    );
+  });
+}
+
+export async function startGroupBatch(host: CanvasHost, groupId: string, services?: GenerationServices): Promise<void> {
   const { start, skipped } = planGroupBatch(host.getNodes().filter(({ metadata }) => metadata.groupId === groupId));
   if (start.length === 0) {
     host.notify("info", host.t("canvas.groupBatch.none"));
     return;
   }
-  for (const [index, { id, metadata }] of start.entries()) {
-    if (index > 0) await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
-    void generateFromNode(host, id, "video", promptToSendAgain(metadata));
+  const films: Promise<boolean>[] = [];
+  for (const film of start) {
+    if (films.length > 0) await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+    films.push(startFilm(host, film, services));
   }
-  host.notify("success", host.t("canvas.groupBatch.started", { started: start.length, skipped }));
+  const started = (await Promise.all(films)).filter(Boolean).length;
+  if (started > 0) host.notify("success", host.t("canvas.groupBatch.started", { started, skipped }));
 }

@@ -10,6 +10,7 @@ import { translate } from "../../ui/i18n/runtime.ts";
 import { createGenerationAborts } from "../open/generation-aborts.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
 import { generateFromNode } from "./generate-node.ts";
+import { startGroupBatch } from "./group-batch.ts";
 import { retryNode } from "./retry.ts";
 import type { StartedRun } from "./run.ts";
 import type { GenerationServices } from "./services.ts";
@@ -168,6 +169,10 @@ export class TestCanvas {
     const onStarted = (run: StartedRun) => void this.started.push(run);
     await generateFromNode(this.host, nodeId, mode, prompt, { services: this.#services, onStarted });
     return this.nodes.filter(({ id }) => !before.has(id));
+  }
+
+  startFilms(groupId: string): Promise<void> {
+    return startGroupBatch(this.host, groupId, this.#services);
   }
 
   retry(nodeId: string, itemId?: string): Promise<void> {

@@ -1,0 +1,41 @@
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { setUiLanguage } from "../../ui/i18n/runtime.ts";
+import { TestCanvas } from "./test-canvas.ts";
+
+beforeAll(() => {
+  vi.stubGlobal("localStorage", { setItem() {}, getItem: () => null });
+  vi.useFakeTimers();
+  setUiLanguage("en-US");
+});
+afterAll(() => {
+  setUiLanguage("zh-CN");
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+async function startFilms(models: Record<string, string>, refused = "") {
+  const canvas = new TestCanvas();
+  const channels = canvas.config.channels.map((one) => (one.id === "s" ? { ...one, apiKey: "" } : one));
+  canvas.config = { ...canvas.config, channels };
+  canvas.add("group", "group");
+  for (const [id, model] of Object.entries(models)) {
+    canvas.add(id, "video", { groupId: "group", prompt: id, model, status: id === "done" ? "success" : "idle" });
+  }
+  if (refused) canvas.answers = [new Error(refused)];
+  const starting = canvas.startFilms("group");
+  await vi.advanceTimersByTimeAsync(10_000);
+  await starting;
+  return canvas;
+}
+
+test("only the films that are being made count as started", async () => {
+  const fal = "f::fal-ai/veo3.1";
+  const canvas = await startFilms({ refused: fal, made: fal, keyless: "s::film-script", done: fal }, "no credit");
+  expect([canvas.tasks.length, canvas.settingsOpened]).toEqual([2, 1]);
+  expect(canvas.notices).toEqual([
+    expect.stringContaining("no credit"),
+    "Started 1 video generations, skipped 1 with finished clips",
+  ]);
+  const none = await startFilms({ keyless: "s::film-script" });
+  expect(none.notices).toEqual([]);
+});
