@@ -80,24 +80,26 @@ function Panel({ node }: { node: CanvasNode }) {
         />
       </div>
       {groups.length > 0 && <ReferenceSummary groups={groups} />}
-      <div data-canvas-no-zoom className="-mx-1 flex cursor-default items-center gap-1.5">
-        <GenerationControls node={node} mode={mode} config={config} placement="topRight" />
-        {differsFromGeneral(mode, node.metadata, config, general) && (
-          <span
-            data-testid="config-override-dot"
-            title={t("canvas.configNode.overrideTitle")}
-            className="mr-1 size-[5px] shrink-0 rounded-full bg-warning"
-          />
-        )}
+      <div data-popover-clear className="flex flex-col gap-2">
+        <div data-canvas-no-zoom className="-mx-1 flex cursor-default items-center gap-1.5">
+          <GenerationControls node={node} mode={mode} config={config} placement="topRight" />
+          {differsFromGeneral(mode, node.metadata, config, general) && (
+            <span
+              data-testid="config-override-dot"
+              title={t("canvas.configNode.overrideTitle")}
+              className="mr-1 size-[5px] shrink-0 rounded-full bg-warning"
+            />
+          )}
+        </div>
+        <ConfigRunButton
+          mode={mode}
+          count={clampGenerationCount(config.count)}
+          isRunning={isRunning}
+          missing={missing}
+          onGenerate={run}
+          onStop={() => void askToStopGeneration(canvas, node.id)}
+        />
       </div>
-      <ConfigRunButton
-        mode={mode}
-        count={clampGenerationCount(config.count)}
-        isRunning={isRunning}
-        missing={missing}
-        onGenerate={run}
-        onStop={() => void askToStopGeneration(canvas, node.id)}
-      />
     </div>
   );
 }

@@ -10,7 +10,7 @@ import {
 import { createPortal } from "react-dom";
 import { cn } from "./cn.ts";
 import { Z_LAYERS } from "./layers.ts";
-import { type PopoverPlacement, popoverBox } from "./popover-placement.ts";
+import { type PopoverBox, type PopoverPlacement, popoverBox } from "./popover-placement.ts";
 
 const FOCUSABLE = "button,a[href],input,select,textarea,[tabindex]:not([tabindex='-1'])";
 /** What can open from inside a popover and is drawn outside of it. */
@@ -47,23 +47,24 @@ export function AnchoredPopover({
 }: AnchoredPopoverProps) {
   const panelRef = useRef<HTMLDivElement>(null);
   const hadFocus = useRef(false);
-  const [anchor, setAnchor] = useState<DOMRect | null>(null);
+  const [place, setPlace] = useState<PopoverBox | null>(null);
   const close = useRef(onOpenChange);
   useLayoutEffect(() => {
     close.current = onOpenChange;
   });
 
+  // The canvas moves its nodes without a word to anybody, and a prompt pushes down what stands below it.
   useLayoutEffect(() => {
-    if (!open) return setAnchor(null);
-    const measure = () => setAnchor(anchorRef.current?.getBoundingClientRect() ?? null);
-    measure();
-    addEventListener("resize", measure);
-    addEventListener("scroll", measure, true);
-    return () => {
-      removeEventListener("resize", measure);
-      removeEventListener("scroll", measure, true);
+    if (!open) return setPlace(null);
+    let frame = 0;
+    const follow = () => {
+      const next = placeAt(anchorRef.current, placement, width);
+      setPlace((last) => (last && next && isSamePlace(last, next) ? last : next));
+      frame = requestAnimationFrame(follow);
     };
-  }, [open, anchorRef]);
+    follow();
+    return () => cancelAnimationFrame(frame);
+  }, [open, anchorRef, placement, width]);
 
   // Whoever worked in the panel with the keys goes on at its anchor.
   useLayoutEffect(() => {
@@ -91,6 +92,7 @@ export function AnchoredPopover({
       if ([...document.querySelectorAll(LAYERS_ABOVE)].some((layer) => isAbove(panelRef.current, layer))) return;
       // One press closes one layer: neither the dialog below nor the canvas hears of it.
       event.stopPropagation();
+      dropCustomNumber(panelRef.current);
       leave();
     };
     addEventListener("pointerdown", onPointerDown, true);
@@ -101,8 +103,7 @@ export function AnchoredPopover({
     };
   }, [open, anchorRef]);
 
-  if (!open || !anchor) return null;
-  const { maxHeight, ...box } = popoverBox(placement, anchor, width, { w: innerWidth, h: innerHeight });
+  if (!open || !place) return null;
   const stop = (event: { stopPropagation(): void }) => event.stopPropagation();
   return createPortal(
     <div
@@ -119,7 +120,7 @@ export function AnchoredPopover({
           : "border-border bg-popover text-foreground",
         className,
       )}
-      style={{ ...box, maxHeight, width, padding, zIndex: z }}
+      style={{ ...place, width, padding, zIndex: z }}
       onPointerDown={stop}
       onMouseDown={stop}
       onClick={stop}
@@ -133,6 +134,25 @@ export function AnchoredPopover({
     // A dialog's focus trap takes the focus from everything outside of it.
     anchorRef.current?.closest("[data-slot=dialog-content]") ?? document.body,
   );
+}
+
+/** Beside its anchor, and clear of the whole row or block that the anchor names as its own. */
+function placeAt(anchor: HTMLElement | null, placement: PopoverPlacement, width: number): PopoverBox | null {
+  if (!anchor) return null;
+  const { left, right, width: anchorWidth } = anchor.getBoundingClientRect();
+  const { top, bottom } = (anchor.closest("[data-popover-clear]") ?? anchor).getBoundingClientRect();
+  return popoverBox(placement, { left, right, width: anchorWidth, top, bottom }, width, {
+    w: innerWidth,
+    h: innerHeight,
+  });
+}
+const isSamePlace = (a: PopoverBox, b: PopoverBox) =>
+  a.left === b.left && a.top === b.top && a.bottom === b.bottom && a.maxHeight === b.maxHeight;
+
+/** Leaving the field takes over what was typed into it; nothing typed changes nothing. */
+function dropCustomNumber(panel: HTMLElement | null) {
+  const field = panel?.querySelector<HTMLInputElement>("[data-slot=numeric-choice-grid] input");
+  if (field) field.value = "";
 }
 
 /** Layers are drawn in the order in which they opened. */

@@ -71,6 +71,40 @@ test("a popover over the canvas keeps its presses, and closes by Escape, its anc
   expect(onCanvas).toHaveBeenCalledOnce();
 });
 
+function SettingsOfNode({ onChange }: { onChange: (value: number) => void }) {
+  const anchor = useRef<HTMLButtonElement>(null);
+  const [open, setOpen] = useState(true);
+  return (
+    <div id="node" style={{ position: "absolute", top: 100, left: 40 }}>
+      <div data-popover-clear>
+        <button type="button" ref={anchor}>
+          settings
+        </button>
+        <div>generate</div>
+      </div>
+      <AnchoredPopover open={open} onOpenChange={setOpen} anchorRef={anchor} ariaLabel="settings">
+        <NumericChoiceGrid values={[1, 2]} value={2} format={String} parse={Number} onChange={onChange} />
+      </AnchoredPopover>
+    </div>
+  );
+}
+
+test("a popover follows its anchor and keeps clear of the row; Escape takes over no number", async () => {
+  const onChange = vi.fn();
+  const screen = await render(<SettingsOfNode onChange={onChange} />);
+  const panel = screen.getByRole("dialog", { name: "settings" });
+  const top = () => panel.element().getBoundingClientRect().top;
+  const generate = () => screen.getByText("generate").element().getBoundingClientRect().bottom;
+  expect(top()).toBeGreaterThanOrEqual(generate());
+  (document.querySelector("#node") as HTMLElement).style.transform = "translate(0, 20px)";
+  await expect.poll(() => top() - generate()).toBe(8);
+
+  await panel.getByRole("button").last().click();
+  await userEvent.keyboard("7{Escape}");
+  await expect.element(panel).not.toBeInTheDocument();
+  expect(onChange).not.toHaveBeenCalled();
+});
+
 test("the custom number is kept in its bounds; nothing, letters and the same number change nothing", async () => {
   const onChange = vi.fn();
   const parse = (text: string) => {
