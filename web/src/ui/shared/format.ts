@@ -11,3 +11,9 @@ export const clampCanvasImageCount = (value: unknown): string =>
 /** Month, day, hour and minute. */
 export const formatSyncTime = (time: string | number | Date, locale: string): string =>
   new Date(time).toLocaleString(locale, { month: "2-digit", day: "2-digit", hour: "2-digit", minute: "2-digit" });
+
+/** The beginning of a text. It doesn't end in half a character: an emoji may be made of many parts. */
+export const firstCharacters = (text: string, count: number): string =>
+  Array.from(new Intl.Segmenter().segment(text.slice(0, 16 * count)), ({ segment }) => segment)
+    .slice(0, count)
+    .join("");

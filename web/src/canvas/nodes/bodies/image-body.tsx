@@ -17,11 +17,11 @@ export function EmptyImageBody() {
   return <Face icon={Image}>{t("canvas.node.emptyImage")}</Face>;
 }
 
-function FailedItemActions({ node, item, className }: { node: CanvasNode; item: ImageItem; className: string }) {
+function FailedItemActions({ node, item }: { node: CanvasNode; item: ImageItem }) {
   const { t } = useTranslation();
   const { board } = useCanvas();
   return (
-    <div className={cn("absolute top-2 z-10 flex gap-1", className)}>
+    <div className="flex gap-1">
       <RetryButton node={node} itemId={item.id} />
       <NodeButton
         icon={Trash2}
@@ -40,7 +40,11 @@ function ImageCard({ node, item }: { node: CanvasNode; item: ImageItem }) {
     return (
       <>
         <ImageItemState item={item} />
-        {item.status === "error" && <FailedItemActions node={node} item={item} className="right-2" />}
+        {item.status === "error" && (
+          <div className="absolute top-2 right-2 z-10">
+            <FailedItemActions node={node} item={item} />
+          </div>
+        )}
       </>
     );
   }
@@ -86,25 +90,25 @@ export function ImageBody({ node, isExpanded }: { node: CanvasNode; isExpanded: 
           primary && <ImageItemState item={primary} />
         )}
       </div>
-      {primary?.status === "error" && <FailedItemActions node={node} item={primary} className="left-2" />}
-      {primary?.content && (
-        <NodeButton
-          icon={Download}
-          className="node-on-hover absolute top-2 left-2 z-10"
-          onClick={() => void downloadItem(node, primary.id)}
-        >
-          {t("common.download")}
-        </NodeButton>
-      )}
-      {isStack && (
-        <StackToggle
-          nodeId={node.id}
-          isExpanded={isExpanded}
-          label={t(isExpanded ? "canvas.node.batchExpanded" : "canvas.node.batchCollapsed")}
-        >
-          {t("canvas.controls.images", { count: images.length })}
-        </StackToggle>
-      )}
+      {/* On a narrow picture the count takes a line of its own. */}
+      <div className="pointer-events-none absolute inset-x-2 top-2 z-10 flex flex-wrap gap-1">
+        {primary?.status === "error" && <FailedItemActions node={node} item={primary} />}
+        {primary?.content && (
+          <NodeButton icon={Download} className="node-on-hover" onClick={() => void downloadItem(node, primary.id)}>
+            {t("common.download")}
+          </NodeButton>
+        )}
+        {isStack && (
+          <StackToggle
+            nodeId={node.id}
+            isExpanded={isExpanded}
+            label={t(isExpanded ? "canvas.node.batchExpanded" : "canvas.node.batchCollapsed")}
+            className="ml-auto"
+          >
+            {t("canvas.controls.images", { count: images.length })}
+          </StackToggle>
+        )}
+      </div>
       {isStack &&
         isExpanded &&
         images

@@ -31,14 +31,15 @@ interface StackToggleProps {
   nodeId: string;
   isExpanded: boolean;
   label: string;
+  className: string;
   children: ReactNode;
 }
 
-export function StackToggle({ nodeId, isExpanded, label, children }: StackToggleProps) {
+export function StackToggle({ nodeId, isExpanded, label, className, children }: StackToggleProps) {
   const { board } = useCanvas();
   return (
     <NodeButton
-      className="absolute top-2 right-2 z-10"
+      className={className}
       aria-label={label}
       aria-expanded={isExpanded}
       onClick={() => toggleStack(board, nodeId)}

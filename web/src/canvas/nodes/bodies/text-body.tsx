@@ -107,6 +107,7 @@ export function TextBody({ node, isExpanded, isEditing, onStopEditing }: TextBod
           nodeId={node.id}
           isExpanded={isExpanded}
           label={t(isExpanded ? "canvas.node.textBatchExpanded" : "canvas.node.textBatchCollapsed")}
+          className="absolute top-2 right-2 z-10"
         >
           {t("canvas.controls.texts", { count: texts.length })}
         </StackToggle>

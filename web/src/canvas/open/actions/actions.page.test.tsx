@@ -1,19 +1,16 @@
-import { afterEach, beforeAll, expect, test, vi } from "vitest";
-import { page } from "vitest/browser";
-import { render } from "vitest-browser-react";
+import { afterEach, beforeAll, expect, test } from "vitest";
 import { registerBuiltinNodeTypes } from "../../../project/model/builtin-node-types.ts";
 import type { CanvasNode, NodeMetadata } from "../../../types/canvas.ts";
 import { setUiLanguage } from "../../../ui/i18n/runtime.ts";
-import { NodeFrame } from "../../nodes/node-frame.tsx";
-import { CanvasSurface } from "../../surface/canvas-surface.tsx";
 import { createBoard } from "../board.ts";
-import { CanvasContext } from "../canvas-context.ts";
 import { importFilesAt } from "../gestures/import-files.ts";
 import { type OpenCanvas, openCanvas } from "../open-canvas.ts";
+import { nodeExtent } from "../view/node-extent.ts";
 import { addConnectedNode, addNode, RESULT_GAP } from "./add-node.ts";
 import { captureFrameNode } from "./capture-frame.ts";
 import { importFilesIntoNode } from "./import-into-node.ts";
 import { reversePrompt, textToImage } from "./prompt-nodes.ts";
+import { duplicateItem } from "./stack-items.ts";
 import { stopGeneration } from "./stop-generation.ts";
 
 const FILM = new URL("../../../../../tests/stand-ins/media/film-1.mp4", import.meta.url).href;
@@ -63,26 +60,32 @@ test("a node pulled out of another one stands where the line ends, or beside its
   expect(state().connections[2]).toMatchObject({ fromNodeId: text?.id, toNodeId: "Photo" });
 });
 
-test("a frame of a film becomes a picture beside it; without a player nothing is added", async () => {
+test("a frame of a film becomes a picture beside it, though from afar the film has no player", async () => {
   open([node("Film", "video", { content: FILM, status: "success" })]);
-  const logged = vi.spyOn(console, "error").mockImplementation(() => undefined);
-  await captureFrameNode(canvas, "Film", "last");
-  expect([state().nodes.length, logged.mock.calls.length]).toEqual([1, 1]);
-  logged.mockRestore();
-  await page.viewport(900, 600);
-  await render(
-    <CanvasContext value={canvas}>
-      <div style={{ width: 800, height: 500 }}>
-        <CanvasSurface Frame={NodeFrame} onDropFiles={() => undefined} />
-      </div>
-    </CanvasContext>,
-  );
-  await expect.poll(() => canvas.frames.element("Film")?.querySelector("video")?.readyState).toBeGreaterThan(0);
   await captureFrameNode(canvas, "Film", "last");
   const picture = state().nodes[1];
   expect(picture).toMatchObject({ type: "image", title: "Film last frame", position: { x: 396 } });
   expect(picture?.metadata).toMatchObject({ status: "success", mimeType: "image/png" });
   expect(state().connections).toMatchObject([{ fromNodeId: "Film", toNodeId: picture?.id }]);
+});
+
+test("a picture taken out of an open stack stands beside its last column", () => {
+  const picture = {
+    status: "success" as const,
+    content: "blob:p",
+    naturalWidth: 3,
+    naturalHeight: 2,
+    bytes: 1,
+    mimeType: "",
+  };
+  const images = Array.from({ length: 5 }, (_, i) => ({ ...picture, id: `${i}` }));
+  open([node("i", "image", { ...picture, images })]);
+  for (const id of ["1", "2"]) duplicateItem(canvas, "i", id);
+  const [stack, ...copies] = state().nodes;
+  if (!stack) throw new Error("no stack");
+  const { x, width } = nodeExtent(stack, { expanded: true });
+  for (const { position } of copies) expect(position.x).toBeGreaterThan(x + width);
+  expect(copies[0]?.position).not.toEqual(copies[1]?.position);
 });
 
 test("a picture leads to a prompt and a text to a picture, each by a configuration node with its inputs", () => {

@@ -9,6 +9,7 @@ import type { AiConfig } from "../../../types/ai-config.ts";
 import type { CanvasNode, Connection, NodeMetadata, Point, Size } from "../../../types/canvas.ts";
 import { clampCanvasImageCount } from "../../../ui/shared/format.ts";
 import { newNodeSettings } from "../../node-settings/model-change.ts";
+import type { Board } from "../board.ts";
 import { closeConnectionMenu, warnOfConfigConnection } from "../gestures/connection-drag.ts";
 import { selectOnly } from "../gestures/selection.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
@@ -43,7 +44,7 @@ function opensPanel(type: string): boolean {
 /** How far a node steps aside that would hide another one of its size completely. */
 const STEP_ASIDE = 24;
 
-function besideCovered(node: CanvasNode, nodes: readonly CanvasNode[]): CanvasNode {
+export function besideCovered(node: CanvasNode, nodes: readonly CanvasNode[]): CanvasNode {
   const isCovered = ({ position, width, height }: CanvasNode) =>
     position.x === node.position.x && position.y === node.position.y && width === node.width && height === node.height;
   if (!nodes.some(isCovered)) return node;
@@ -51,11 +52,16 @@ function besideCovered(node: CanvasNode, nodes: readonly CanvasNode[]): CanvasNo
   return besideCovered({ ...node, position: { x: x + STEP_ASIDE, y: y + STEP_ASIDE } }, nodes);
 }
 
+function showNewNode(board: Board, id: string, isPanelOpen: boolean): void {
+  const panelOf = isPanelOpen ? id : null;
+  board.set({ freshNodeId: panelOf });
+  selectOnly(board, [id], panelOf);
+}
+
 export function addNode({ board, camera }: OpenCanvas, type: string, at: Point = camera.centre()): CanvasNode {
   const node = besideCovered(newNode(type, at), board.getState().nodes);
   board.edit(({ nodes }) => ({ nodes: [...nodes, node] }));
-  board.set({ freshNodeId: node.id });
-  selectOnly(board, [node.id], opensPanel(type) ? node.id : null);
+  showNewNode(board, node.id, opensPanel(type));
   return node;
 }
 
@@ -77,8 +83,7 @@ export function addConnectedNode({ board }: OpenCanvas, type: string, at: Point,
   }
   const node = besideOrigin(made, board.node(handle.nodeId), direction.fromNodeId === made.id);
   board.edit({ nodes: [...nodes, node], connections: [...connections, { id: randomId(), ...direction }] });
-  board.set({ freshNodeId: node.id });
-  selectOnly(board, [node.id], type === "text" || type === "audio" ? null : node.id);
+  showNewNode(board, node.id, type !== "text" && type !== "audio");
   closeConnectionMenu(board);
 }
 

@@ -29,15 +29,15 @@ export function frameSpot(film: CanvasNode, size: Size, nodes: readonly CanvasNo
   return { x, y };
 }
 
+/** From afar a film has no player, and stands at its beginning. */
 const playerOf = (canvas: OpenCanvas, id: string) =>
   canvas.frames.element(id)?.querySelector<HTMLVideoElement>("video[data-canvas-video]");
 
 async function addFrame(canvas: OpenCanvas, filmId: string, which: FrameChoice): Promise<void> {
   const film = canvas.board.node(filmId);
-  const player = playerOf(canvas, filmId);
-  if (film?.type !== "video" || !film.metadata.content || !player) throw new Error("no film to capture from");
+  if (film?.type !== "video" || !film.metadata.content) throw new Error("no film to capture from");
   const url = await resolveCanvasAssetUrl(film.metadata.assetRef, film.metadata.content);
-  const frame = await captureVideoFrame(url, which, player.currentTime);
+  const frame = await captureVideoFrame(url, which, playerOf(canvas, filmId)?.currentTime ?? 0);
   const stored = await storeCanvasImage(frame, assetTarget(canvas, { type: "derived", nodeId: film.id }));
   const size = fitSizeInBox(stored.width ?? 0, stored.height ?? 0, MEDIA_NODE_MAX_WIDTH, MEDIA_NODE_MAX_HEIGHT);
   const node: CanvasNode = {

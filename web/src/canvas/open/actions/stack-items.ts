@@ -4,7 +4,8 @@ import { fitSizeInBox } from "../../../project/model/node-size.ts";
 import type { CanvasNode, ImageItem, NodeMetadata, NodeStatus } from "../../../types/canvas.ts";
 import type { Board } from "../board.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
-import { addResults, RESULT_GAP } from "./add-node.ts";
+import { BATCH_GRID_MAX_COLUMNS, batchCount } from "../view/node-extent.ts";
+import { addResults, besideCovered, RESULT_GAP } from "./add-node.ts";
 import { changeNode } from "./change-node.ts";
 
 const mediaOf = (item: ImageItem): NodeMetadata => ({
@@ -88,24 +89,25 @@ export function deleteItem(board: Board, id: string, itemId: string): void {
   changeNode(board, id, (one) => withoutItem(one, itemId));
 }
 
-/** Takes one picture of a stack into a node of its own, right of where the open stack's second column ends. */
+/** Takes one picture of a stack into a node of its own, right of the open stack's last column. */
 export function duplicateItem(canvas: OpenCanvas, id: string, itemId: string): void {
   const node = canvas.board.node(id);
   const item = node?.metadata.images?.find((one) => one.id === itemId);
   if (!node || !item?.content) return;
   const size = sizeFor(node, item);
+  const columns = Math.min(Math.max(batchCount(node), 2), BATCH_GRID_MAX_COLUMNS);
   const copy: CanvasNode = {
     id: nodeId("image"),
     type: "image",
     title: node.title,
     ...size,
     position: {
-      x: node.position.x + 2 * node.width + RESULT_GAP,
+      x: node.position.x + columns * node.width + RESULT_GAP,
       y: node.position.y + (node.height - size.height) / 2,
     },
     metadata: { ...buildGenerationParams(node.metadata), ...mediaOf(item), status: "success" },
   };
-  addResults(canvas, [copy], []);
+  addResults(canvas, [besideCovered(copy, canvas.board.getState().nodes)], []);
 }
 
 export function expandStack({ getState, set }: Board, id: string, isExpanded: boolean): void {

@@ -1,6 +1,7 @@
 import { createCanvasNode } from "../../../project/model/node-factory.ts";
 import { notify } from "../../../ui/controls/notify.tsx";
 import { translate } from "../../../ui/i18n/runtime.ts";
+import { firstCharacters } from "../../../ui/shared/format.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 import { pasteNodes } from "./clipboard.ts";
 import { importFilesAt } from "./import-files.ts";
@@ -35,7 +36,7 @@ async function pasteFiles(canvas: OpenCanvas, files: File[]): Promise<void> {
 function pasteText({ board, camera }: OpenCanvas, text: string): void {
   const node = {
     ...createCanvasNode("text", camera.centre(), { content: text, status: "success" }),
-    title: text.slice(0, 32) || translate("canvas.projectPage.clipboardText"),
+    title: firstCharacters(text, 32) || translate("canvas.projectPage.clipboardText"),
   };
   board.edit(({ nodes }) => ({ nodes: [...nodes, node] }));
   selectOnly(board, [node.id], node.id);
