@@ -63,7 +63,7 @@ test("text is edited in its node, and a mention writes the label of a connected 
     [{ id: "l", fromNodeId: "harbour", toNodeId: "t" }],
   );
   await frame("t").dblClick();
-  const field = page.getByRole("textbox", { name: "t" });
+  const field = page.getByRole("textbox", { name: "t", exact: true });
   await expect.element(field).toHaveFocus();
   await userEvent.keyboard("a@b like @");
   await expect.element(page.getByRole("dialog", { name: "mention candidates" })).toBeVisible();
@@ -80,7 +80,7 @@ test("an input method's Enter chooses no candidate", async () => {
   await userEvent.keyboard(" @");
   await expect.element(page.getByRole("dialog", { name: "mention candidates" })).toBeVisible();
   const composing = new KeyboardEvent("keydown", { key: "Enter", isComposing: true, bubbles: true, cancelable: true });
-  page.getByRole("textbox", { name: "t" }).element().dispatchEvent(composing);
+  page.getByRole("textbox", { name: "t", exact: true }).element().dispatchEvent(composing);
   expect([composing.defaultPrevented, metadata("t")?.content]).toEqual([false, "x @"]);
 });
 
@@ -89,15 +89,57 @@ test("a text that arrives after a double click on its waiting node opens no edit
   await frame("t").dblClick();
   canvas.board.settle({ nodes: [node("t", "text", 100, { status: "success", content: "arrived" })] });
   await expect.element(page.getByText("arrived")).toBeVisible();
-  expect(page.getByRole("textbox", { name: "t" }).query()).toBeNull();
+  expect(page.getByRole("textbox", { name: "t", exact: true }).query()).toBeNull();
 });
 
-test("a double click leads to the prompt of an empty node, with the hand tool too", async () => {
-  await show([node("p", "image", 100)]);
+test("a panel that opens below the window comes into view, but never under the second press of a double click", async () => {
+  await show([node("p", "image", 300), node("t", "text", 650, { content: "x" })]);
+  canvas.camera.set({ x: 0, y: 400, k: 1 });
   await frame("p").click();
-  expect(state().dialogNodeId).toBeNull();
-  await frame("p").dblClick();
   expect(state().dialogNodeId).toBe("p");
+  await new Promise((done) => setTimeout(done, 250));
+  expect(canvas.camera.get().y).toBe(400);
+  await expect.poll(() => canvas.camera.get().y).toBeLessThan(300);
+  const generate = page.getByRole("button", { name: "Generate", exact: true });
+  await expect.poll(() => generate.element().getBoundingClientRect().bottom).toBeLessThan(800 - 84);
+
+  canvas.camera.set({ x: 0, y: 400, k: 1 });
+  await frame("t").dblClick();
+  await expect.element(page.getByRole("textbox", { name: "t", exact: true })).toHaveFocus();
+  await new Promise((done) => setTimeout(done, 900));
+  expect(canvas.camera.get().y).toBe(400);
+});
+
+test("Space moves the view after a click on the tool's button, and presses it when the keyboard led there", async () => {
+  await show([]);
+  const tool = () => document.querySelector(".canvas-surface")?.getAttribute("data-tool");
+  await page.getByRole("button", { name: "Move", exact: true }).click();
+  await userEvent.keyboard("{ >}");
+  expect([state().tool, tool()]).toEqual(["select", "pan"]);
+  await userEvent.keyboard("{/ }");
+  expect([state().tool, tool()]).toEqual(["select", "select"]);
+  await userEvent.keyboard("{Tab}{Shift>}{Tab}{/Shift} ");
+  expect(state().tool).toBe("pan");
+});
+
+test("on a narrow stack the count leaves the other buttons their place", async () => {
+  const picture = {
+    status: "success" as const,
+    content: PIXEL,
+    naturalWidth: 1,
+    naturalHeight: 4,
+    bytes: 1,
+    mimeType: "",
+  };
+  const images = ["a", "b", "c"].map((id) => ({ ...picture, id }));
+  await show([{ ...node("i", "image", 300, { ...picture, images }), width: 150, height: 600 }]);
+  await frame("i").hover();
+  const [download, count] = [
+    page.getByRole("button", { name: "Download" }),
+    page.getByRole("button", { name: "Image group collapsed" }),
+  ];
+  const [a, b] = [download, count].map((button) => button.element().getBoundingClientRect());
+  expect(a && b && (a.right <= b.left || a.bottom <= b.top)).toBe(true);
 });
 
 test("a title is renamed by a double click; blanks and Escape keep the old one", async () => {

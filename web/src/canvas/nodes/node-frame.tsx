@@ -4,7 +4,6 @@ import type { CanvasNode } from "../../types/canvas.ts";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { useCanvas, useNode, useNodeView } from "../open/canvas-context.ts";
 import type { NodeView, ReferenceSelectionState } from "../open/contract.ts";
-import { clickNode } from "../open/gestures/selection.ts";
 import type { OpenCanvas } from "../open/open-canvas.ts";
 import { batchCount } from "../open/view/node-extent.ts";
 import { ImageInfoLabel } from "./frame/image-info-label.tsx";
@@ -52,11 +51,7 @@ function openNode(canvas: OpenCanvas, node: CanvasNode, startEditing: () => void
     canvas.board.set({ editor: { kind: "preview", nodeId: node.id } });
     return true;
   }
-  if (node.type !== "text") {
-    // A click of the hand tool only selects: this is its way to the prompt.
-    clickNode(canvas.board, node.id);
-    return false;
-  }
+  if (node.type !== "text") return false;
   // An editor that opened by itself when the text arrives would catch what the user types elsewhere.
   if (bodyKindOf(node) === "own") startEditing();
   return true;

@@ -7,7 +7,8 @@ import { connectionDrag } from "./gestures/connection-drag.ts";
 import { followPointer } from "./gestures/follow-pointer.ts";
 import { createHeldKeys, type HeldKeys } from "./gestures/held-keys.ts";
 import { resizeGesture } from "./gestures/resize-node.ts";
-import { selectNode } from "./gestures/selection.ts";
+import { holdNode } from "./gestures/selection.ts";
+import { chosenTool } from "./gestures/tool.ts";
 import { type CanvasHistory, createCanvasHistory, type HistoryOptions } from "./history.ts";
 import type { GenerationAborts } from "./host-contract.ts";
 import { type MediaRenewal, renewMedia } from "./renew-media.ts";
@@ -43,6 +44,7 @@ export interface CanvasToOpen {
 
 export function openCanvas({ projectId, canvasId, content, viewport, history: options }: CanvasToOpen): OpenCanvas {
   const board = createBoard(content);
+  board.set({ tool: chosenTool() });
   const camera = createCamera(viewport);
   const history = createCanvasHistory(board, options);
   const frames = createFrameLayer(board, camera);
@@ -63,14 +65,14 @@ export function openCanvas({ projectId, canvasId, content, viewport, history: op
       connect(event, nodeId, handleType) {
         event.stopPropagation();
         event.preventDefault();
-        selectNode(board, event, nodeId);
+        holdNode(board, event, nodeId);
         const client = { x: event.clientX, y: event.clientY };
         followPointer(event.nativeEvent, connectionDrag(canvas, client, { nodeId, handleType }));
       },
       resize(event, nodeId, corner) {
         event.stopPropagation();
         event.preventDefault();
-        selectNode(board, event, nodeId);
+        holdNode(board, event, nodeId);
         const node = board.node(nodeId);
         if (node) followPointer(event.nativeEvent, resizeGesture(canvas, node, corner));
       },

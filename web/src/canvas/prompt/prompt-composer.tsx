@@ -28,7 +28,7 @@ export function PromptComposer({ node }: { node: CanvasNode }) {
   const panel = useRevealedPanel(node.id);
   const assetCandidates = useLibraryAssetCandidates();
   return (
-    <section ref={panel.ref} data-canvas-no-zoom className={PANEL}>
+    <section data-canvas-no-zoom className={PANEL}>
       <header className="flex items-baseline gap-2 pr-8">
         <h2 className="shrink-0 font-medium">{t("canvas.composer.title")}</h2>
         <p className="truncate text-(--canvas-muted) text-xs" title={t("canvas.composer.description")}>

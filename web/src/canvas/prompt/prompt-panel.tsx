@@ -73,7 +73,7 @@ export function PromptPanel({ node }: { node: CanvasNode }) {
   };
 
   return (
-    <section ref={panel.ref} data-canvas-no-zoom className={PANEL}>
+    <section data-canvas-no-zoom className={PANEL}>
       <IconButton
         icon={Maximize2}
         label={t("canvas.promptPanel.expandEditor")}

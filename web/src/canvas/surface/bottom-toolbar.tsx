@@ -14,6 +14,7 @@ import { type MessageKey, useTranslation } from "../../ui/i18n/runtime.ts";
 import { addNode } from "../open/actions/add-node.ts";
 import { requestUpload } from "../open/actions/import-into-node.ts";
 import { useCanvas, useCanvasState } from "../open/canvas-context.ts";
+import { chooseTool } from "../open/gestures/tool.ts";
 import { AddNodeMenu } from "./add-node-menu.tsx";
 
 const OWN_TYPES: readonly { type: string; label: MessageKey }[] = [
@@ -68,7 +69,7 @@ export function CanvasBottomToolbar() {
           id={`tool-${tool}`}
           icon={tool === "select" ? MousePointer2 : Hand}
           label={toolLabel}
-          onClick={() => canvas.board.set({ tool: tool === "select" ? "pan" : "select" })}
+          onClick={() => chooseTool(canvas.board, tool === "select" ? "pan" : "select")}
         />
       </Tooltip>
       <span className="mx-1 h-5 w-px shrink-0 bg-(--canvas-border)" />

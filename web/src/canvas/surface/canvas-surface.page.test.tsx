@@ -3,6 +3,7 @@ import { afterEach, expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
 import type { CanvasNode, Connection } from "../../types/canvas.ts";
+import { resetView } from "../open/actions/reset-view.ts";
 import { createBoard } from "../open/board.ts";
 import { CanvasContext, useCanvas, useNode, useNodeView } from "../open/canvas-context.ts";
 import { listenToWheel } from "../open/gestures/wheel.ts";
@@ -94,26 +95,36 @@ async function show(nodes: CanvasNode[], connections: Connection[] = [], viewpor
   };
 }
 
-test("the pan tool moves the view from any place, and a click selects without opening the panel", async () => {
+test("the pan tool moves the view from any place, and selects nothing by it", async () => {
   const board = await show([node("a", 100, 100)]);
   await board.drag(250, 250, 4, 0);
   expect(board.canvas.camera.get()).toEqual({ x: 4, y: 0, k: 1 });
   expect(board.state().selectedNodeIds.size).toBe(0);
-  await board.drag(250, 250, 3, 0);
-  expect([...board.state().selectedNodeIds]).toEqual(["a"]);
-  expect(board.state().dialogNodeId).toBeNull();
-  await board.drag(700, 500, 0, 0);
-  expect(board.state().selectedNodeIds.size).toBe(0);
 });
 
-test("the select tool opens the panel with a click, and moves all selected nodes as one step", async () => {
+test.each(["pan", "select"] as const)("a click means the same with the %s tool", async (tool) => {
+  const board = await show([node("a", 100, 100), node("b", 450, 100), node("g", 100, 350, "group")]);
+  board.canvas.board.set({ tool });
+  const click = async (x: number, y: number, more?: PointerEventInit) => {
+    await board.drag(x, y, 3, 0, more);
+    return [[...board.state().selectedNodeIds].join(), board.state().dialogNodeId];
+  };
+  expect(await click(250, 250)).toEqual(["a", "a"]);
+  expect(await click(500, 250)).toEqual(["b", "b"]);
+  expect(await click(250, 250, { shiftKey: true })).toEqual(["b,a", "b"]);
+  expect(await click(500, 250, { ctrlKey: true })).toEqual(["a", null]);
+  expect(await click(250, 250)).toEqual(["a", "a"]);
+  expect(await click(250, 500)).toEqual(["g", null]);
+  expect(await click(700, 500)).toEqual(["", null]);
+});
+
+test("the select tool moves all selected nodes as one step, also when Ctrl or Shift holds one of them", async () => {
   const board = await show([node("a", 100, 100), node("b", 450, 100), node("c", 100, 350)]);
   board.canvas.board.set({ tool: "select" });
-  await board.drag(250, 250, 2, 0);
-  expect(board.state().dialogNodeId).toBe("a");
+  await board.drag(250, 250, 0, 0);
   await board.drag(500, 250, 0, 0, { shiftKey: true });
   renders.length = 0;
-  await board.drag(250, 250, 30, 40);
+  await board.drag(250, 250, 30, 40, { shiftKey: true });
   expect(board.state().nodes.map(({ position }) => position)).toEqual([
     { x: 130, y: 140 },
     { x: 480, y: 140 },
@@ -123,6 +134,18 @@ test("the select tool opens the panel with a click, and moves all selected nodes
   board.canvas.history.undo();
   expect(board.canvas.board.node("a")?.position).toEqual({ x: 100, y: 100 });
   expect(board.canvas.board.node("b")?.position).toEqual({ x: 450, y: 100 });
+});
+
+test("a node that undo takes from under the pointer comes back with redo", async () => {
+  const board = await show([node("a", 100, 100)]);
+  board.canvas.board.set({ tool: "select" });
+  board.canvas.board.edit(({ nodes }) => ({ nodes: [...nodes, node("new", 450, 100)] }));
+  await expect.poll(() => document.querySelector("[data-node-id=new]")).not.toBeNull();
+  addEventListener("pointerdown", () => board.canvas.history.undo(), { once: true });
+  await board.drag(500, 250, 60, 0);
+  expect(board.canvas.board.node("new")).toBeUndefined();
+  board.canvas.history.redo();
+  expect(board.canvas.board.node("new")?.position).toEqual({ x: 450, y: 100 });
 });
 
 test("a menu that opens with Ctrl and the main button stays open when the button is released", async () => {
@@ -230,4 +253,17 @@ test("a dense board shows its nodes again as soon as those in view are few enoug
   expect(whole()).toBe(0);
   canvas.camera.set({ x: -600, y: -600, k: 0.3 });
   await expect.poll(whole).toBeGreaterThan(100);
+});
+
+test("resetting the view never leads to an empty window", async () => {
+  const apart = [node("a", 5000, 5000), node("b", 9000, 5000), node("g", -900, -900, "group")];
+  const { canvas } = await show([...apart.slice(0, 2), { ...apart[2], width: 2000, height: 2000 } as CanvasNode]);
+  const centre = () => {
+    resetView(canvas);
+    return canvas.camera.centre();
+  };
+  // Between the two there is nothing.
+  expect(centre()).toEqual({ x: 5150, y: 5100 });
+  canvas.board.edit(({ nodes }) => ({ nodes: [...nodes, node("near", 200, 100)] }));
+  expect(centre()).toEqual({ x: 0, y: 0 });
 });

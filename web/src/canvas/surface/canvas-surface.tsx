@@ -8,6 +8,7 @@ import { openContextMenu } from "../open/gestures/context-menu.ts";
 import { listenToHover } from "../open/gestures/hover.ts";
 import { OWN_INPUT, pressSurface } from "../open/gestures/press.ts";
 import { listenToWheel } from "../open/gestures/wheel.ts";
+import { revealOpenedPanels } from "../open/view/reveal-panel.ts";
 import { createConnectionLayer } from "./connection-layer.ts";
 import { drawGrid } from "./grid.ts";
 import { NodeFrames } from "./node-frames.tsx";
@@ -67,6 +68,7 @@ export function CanvasSurface({ Frame, onDropFiles, children }: CanvasSurfacePro
       listenToWheel(root as HTMLElement, camera),
       listenToHover(root as HTMLElement, canvas),
       held.listen(showTool),
+      revealOpenedPanels(canvas),
       board.subscribe((state, before) => {
         if (state.tool !== before.tool) showTool();
         if (state.backgroundMode !== before.backgroundMode) draw();

@@ -11,6 +11,7 @@ import { Switch } from "../../ui/controls/switch.tsx";
 import { Tooltip } from "../../ui/controls/tooltip.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { type Theme, useThemeStore } from "../../ui/theme/theme-store.ts";
+import { resetView } from "../open/actions/reset-view.ts";
 import { useCanvas, useCanvasState, useZoom } from "../open/canvas-context.ts";
 import { ShortcutHelpDialog } from "./shortcut-help-dialog.tsx";
 import { ThemeToggleButton } from "./theme-toggle-button.tsx";
@@ -90,15 +91,11 @@ function Appearance() {
 /** Minimap, appearance, reset, zoom and help, at the top right of the canvas. */
 export function ViewportControls() {
   const { t } = useTranslation();
-  const { board, camera } = useCanvas();
+  const canvas = useCanvas();
+  const { board } = canvas;
   const minimapOpen = useCanvasState((state) => state.minimapOpen);
   const percent = useZoom((k) => Math.round(k * 100));
   const [helpOpen, setHelpOpen] = useState(false);
-  const resetView = () => {
-    const { width, height } = camera.surface();
-    camera.set({ x: width / 2, y: height / 2, k: 1 });
-    board.set({ contextMenu: null });
-  };
   return (
     <>
       <IconButton
@@ -110,7 +107,7 @@ export function ViewportControls() {
         onClick={() => board.set({ minimapOpen: !minimapOpen })}
       />
       <Appearance />
-      <IconButton icon={LocateFixed} label={t("canvas.resetView")} size="lg" onClick={resetView} />
+      <IconButton icon={LocateFixed} label={t("canvas.resetView")} size="lg" onClick={() => resetView(canvas)} />
       <Tooltip text={t("canvas.zoom")} side="bottom">
         <output className="w-11 text-center text-muted-foreground text-xs tabular-nums">{percent}%</output>
       </Tooltip>

@@ -1,12 +1,20 @@
+import { useEffect } from "react";
 import { getNodeTypeDefinition } from "../../../project/model/node-registry.ts";
 import type { CanvasNode } from "../../../types/canvas.ts";
 import { useCanvas } from "../../open/canvas-context.ts";
+import { revealPanel } from "../../open/view/reveal-panel.ts";
 import { GenerationPanel } from "../../prompt/generation-panel.tsx";
 import { createNodeContext } from "../node-context.ts";
 
 /** What opens below a node: its type's own panel, or the one that every kind of generation has. */
 export function NodePanel({ node }: { node: CanvasNode }) {
   const canvas = useCanvas();
+  useEffect(() => {
+    const { board } = canvas;
+    const { freshNodeId } = board.getState();
+    board.set({ freshNodeId: null });
+    if (freshNodeId === node.id) revealPanel(canvas, node.id);
+  }, [canvas, node.id]);
   const definition = getNodeTypeDefinition(node.type);
   const OwnPanel = definition?.Panel;
   if (node.type === "group" || definition?.hidePanel) return null;

@@ -1,10 +1,8 @@
 import type { CanvasTool } from "../board.ts";
+import { OWN_INPUT } from "./press.ts";
 
 const CONTROLS =
   "input,textarea,select,button,a[href],summary,video,audio,[contenteditable]:not([contenteditable=false]),[role]:not([role=application]):not([role=presentation]),[tabindex]:not([tabindex='-1'])";
-
-/** Space belongs to whatever control has the focus; on the bare canvas it swaps the tool. */
-const isSpaceFree = (target: EventTarget | null) => !(target instanceof Element && target.closest(CONTROLS));
 
 export interface HeldKeys {
   space(): boolean;
@@ -16,6 +14,12 @@ export interface HeldKeys {
 export function createHeldKeys(): HeldKeys {
   let space = false;
   let ctrl = false;
+  /** A button of a bar that the pointer pressed has kept the focus, and every Space would press it again. */
+  let pressed: Element | null = null;
+  /** Space belongs to whatever control has the focus; on the bare canvas it swaps the tool. */
+  const isSpaceFree = (target: EventTarget | null) =>
+    !(target instanceof Element && target.closest(CONTROLS)) || target === pressed;
+
   return {
     space: () => space,
     effectiveTool(tool, event) {
@@ -30,6 +34,21 @@ export function createHeldKeys(): HeldKeys {
         [space, ctrl] = [nextSpace, nextCtrl];
         onChange();
       };
+      addEventListener(
+        "click",
+        ({ detail, target }) => {
+          const button = detail > 0 && target instanceof Element && target.closest("button");
+          pressed = button && !button.closest(OWN_INPUT) ? button : null;
+        },
+        { signal, capture: true },
+      );
+      addEventListener(
+        "focusin",
+        () => {
+          pressed = null;
+        },
+        { signal },
+      );
       addEventListener(
         "keydown",
         (event) => {

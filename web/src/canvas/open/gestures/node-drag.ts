@@ -2,7 +2,6 @@ import { findGroupDropTarget, settleGroupMembership } from "../../../project/gra
 import type { CanvasNode, Point } from "../../../types/canvas.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 import type { Gesture } from "./follow-pointer.ts";
-import { clickNode, type NodeSelection } from "./selection.ts";
 
 const isGroup = (node: CanvasNode) => node.type === "group";
 
@@ -28,13 +27,18 @@ export const dropNodes = (nodes: readonly CanvasNode[], ids: ReadonlySet<string>
     nodes.map((node) => (ids.has(node.id) ? moved(node, by) : node)),
   );
 
-/** Moves the selected nodes. The board hears of it once, at the end, so that a drag is one step of undo. */
-export function nodeDrag(canvas: OpenCanvas, { nextSelected, soloId }: NodeSelection): Gesture {
+/**
+ * Moves the selected nodes. The board hears of it once, at the end, so that a drag is one step of undo. Without a
+ * movement it was a click.
+ */
+export function nodeDrag(canvas: OpenCanvas, onClick: () => void): Gesture {
   const { board, camera, frames } = canvas;
-  const ids = draggedIds(canvas, nextSelected);
-  const { nodes } = board.getState();
+  const { nodes, selectedNodeIds } = board.getState();
+  const ids = draggedIds(canvas, selectedNodeIds);
   const targets = nodes.filter((node) => isGroup(node) || ids.has(node.id));
   let by: Point | null = null;
+  /** Undo may take a node from under the pointer that holds it: then there is nothing left to move. */
+  const isGone = () => ![...ids].some(board.node);
 
   const finish = () => {
     frames.shift(null);
@@ -42,7 +46,7 @@ export function nodeDrag(canvas: OpenCanvas, { nextSelected, soloId }: NodeSelec
   };
   return {
     move({ dx, dy, moved: isDrag }) {
-      if (!isDrag || ids.size === 0) return;
+      if (!isDrag || isGone()) return;
       const { k } = camera.get();
       by = { x: dx / k, y: dy / k };
       const shift = by;
@@ -56,8 +60,8 @@ export function nodeDrag(canvas: OpenCanvas, { nextSelected, soloId }: NodeSelec
     end(travel) {
       const distance = by;
       finish();
-      if (distance) board.edit((state) => ({ nodes: dropNodes(state.nodes, ids, distance) }));
-      else if (!travel.moved && soloId) clickNode(board, soloId);
+      if (!travel.moved) onClick();
+      else if (distance && !isGone()) board.edit((state) => ({ nodes: dropNodes(state.nodes, ids, distance) }));
     },
     cancel: finish,
   };

@@ -6,7 +6,7 @@ import { followPointer, type Gesture } from "./follow-pointer.ts";
 import { nodeDrag } from "./node-drag.ts";
 import { panGesture } from "./pan.ts";
 import { pickReference } from "./reference-selection.ts";
-import { clearSelection, selectConnection, selectNode } from "./selection.ts";
+import { clearSelection, clickNode, holdNode, leavePanel, selectConnection } from "./selection.ts";
 
 /** Panels, menus and open floating parts of the kit keep wheel and pointer to themselves. */
 export const OWN_INPUT = [
@@ -59,10 +59,23 @@ function pan(canvas: OpenCanvas, { event }: Press, onClick: () => void): Gesture
 
 function clickWhilePanning({ board }: OpenCanvas, { event, nodeId, connectionId }: Press): void {
   if (board.getState().referenceTargetId) return;
-  // No panel: whoever only looks around must not have one in the way. "Edit" above the node opens it.
-  if (nodeId) selectNode(board, event, nodeId);
+  if (nodeId) clickNode(board, event, nodeId);
   else if (connectionId) selectConnection(board, connectionId);
   else clearSelection(board);
+}
+
+/** A press on something of the node's own, which is no click on the node. */
+function workInNode({ board }: OpenCanvas, nodeId: string): void {
+  if (board.getState().selectedNodeIds.has(nodeId)) return;
+  holdNode(board, PLAIN, nodeId);
+  leavePanel(board);
+}
+
+function pressNode(canvas: OpenCanvas, event: PointerEvent, nodeId: string): Gesture {
+  const { board } = canvas;
+  const wasSelected = board.getState().selectedNodeIds.has(nodeId);
+  holdNode(board, event, nodeId);
+  return nodeDrag(canvas, () => clickNode(board, event, nodeId, wasSelected));
 }
 
 function pressBackground(canvas: OpenCanvas, { event }: Press): Gesture {
@@ -89,7 +102,7 @@ function gestureOf(canvas: OpenCanvas, press: Press): Gesture | null {
   const media = target.closest("[data-canvas-media]");
   const isPlayer = media !== null && !event.ctrlKey && !held.space();
   if (isPlayer && isOnPlayerControls(media, event.clientY)) {
-    if (nodeId && !referenceTargetId) selectNode(board, event, nodeId);
+    if (nodeId && !referenceTargetId) workInNode(canvas, nodeId);
     return null;
   }
   if (referenceTargetId && nodeId) {
@@ -101,7 +114,7 @@ function gestureOf(canvas: OpenCanvas, press: Press): Gesture | null {
     return pan(canvas, press, () => clickWhilePanning(canvas, press));
   }
   if (referenceTargetId) return null;
-  if (nodeId) return nodeDrag(canvas, selectNode(board, event, nodeId));
+  if (nodeId) return pressNode(canvas, event, nodeId);
   if (!connectionId) return pressBackground(canvas, press);
   selectConnection(board, connectionId);
   return null;
@@ -114,7 +127,7 @@ export function pressSurface(canvas: OpenCanvas, event: PointerEvent<HTMLElement
   const nodeId = target.closest<HTMLElement>("[data-node-id]")?.dataset.nodeId ?? null;
   if (target.closest(OWN_INPUT)) {
     // Whoever works in a node's panel means that node.
-    if (nodeId && !canvas.board.getState().selectedNodeIds.has(nodeId)) selectNode(canvas.board, PLAIN, nodeId);
+    if (nodeId) workInNode(canvas, nodeId);
     return;
   }
   const gesture = gestureOf(canvas, {

@@ -1,4 +1,5 @@
 import { getNodeTypeDefinition } from "../../../project/model/node-registry.ts";
+import type { CanvasNode } from "../../../types/canvas.ts";
 import type { Board } from "../board.ts";
 
 export interface Modifiers {
@@ -6,42 +7,52 @@ export interface Modifiers {
   metaKey: boolean;
   ctrlKey: boolean;
 }
-export interface NodeSelection {
-  nextSelected: ReadonlySet<string>;
-  /** The node, when it is all that is selected now. */
-  soloId: string | null;
-}
 const NOTHING: ReadonlySet<string> = new Set();
 
 export const sameSet = (a: ReadonlySet<string>, b: ReadonlySet<string>): boolean =>
   a.size === b.size && [...a].every((id) => b.has(id));
 
-/** Selects by a press on a node: a plain press on one of several selected nodes keeps them all. */
-export function selectNode(board: Board, event: Modifiers, nodeId: string): NodeSelection {
-  const { selectedNodeIds } = board.getState();
-  let nextSelected = selectedNodeIds;
-  if (event.shiftKey || event.metaKey || event.ctrlKey) {
-    const toggled = new Set(selectedNodeIds);
-    if (!toggled.delete(nodeId)) toggled.add(nodeId);
-    nextSelected = toggled;
-  } else if (!selectedNodeIds.has(nodeId)) nextSelected = new Set([nodeId]);
-  const soloId = nextSelected.size === 1 && nextSelected.has(nodeId) ? nodeId : null;
-  board.set({
-    selectedNodeIds: nextSelected,
-    selectedConnectionId: null,
-    contextMenu: null,
-    hoveredNodeId: null,
-  });
-  return { nextSelected, soloId };
+const isAdditive = ({ shiftKey, metaKey, ctrlKey }: Modifiers) => shiftKey || metaKey || ctrlKey;
+
+const select = (board: Board, selectedNodeIds: ReadonlySet<string>): void =>
+  board.set({ selectedNodeIds, selectedConnectionId: null, contextMenu: null, hoveredNodeId: null });
+
+/** A press takes hold of a node: one of several selected nodes keeps them all, and a key adds it to them. */
+export function holdNode(board: Board, event: Modifiers, nodeId: string): void {
+  const { selectedNodeIds: selected } = board.getState();
+  if (selected.has(nodeId)) select(board, selected);
+  else select(board, new Set(isAdditive(event) ? [...selected, nodeId] : [nodeId]));
 }
 
-/** A click on one node opens its panel; groups have none, and some types keep theirs closed. */
-export function clickNode(board: Board, nodeId: string): void {
+/** The panel of a node that isn't selected any more would generate something else than what the user looks at. */
+export function leavePanel(board: Board): void {
+  const { selectedNodeIds, dialogNodeId } = board.getState();
+  if (dialogNodeId && !selectedNodeIds.has(dialogNodeId)) board.set({ dialogNodeId: null });
+}
+
+/** Groups have no panel, and some types keep theirs closed. */
+function openPanel(board: Board, node: CanvasNode): void {
+  const keepsClosed = node.type === "group" || getNodeTypeDefinition(node.type)?.hidePanel;
+  if (!keepsClosed) board.set({ dialogNodeId: node.id });
+}
+
+/**
+ * A click on a node, whichever tool it was made with: it selects the node and opens its panel, or with a key takes it
+ * into the selection or out of it.
+ */
+export function clickNode(
+  board: Board,
+  event: Modifiers,
+  nodeId: string,
+  wasSelected: boolean = board.getState().selectedNodeIds.has(nodeId),
+): void {
   const node = board.node(nodeId);
-  if (!node || node.type === "group") return;
-  const { dialogNodeId } = board.getState();
-  const hidden = getNodeTypeDefinition(node.type)?.hidePanel;
-  board.set({ dialogNodeId: hidden && dialogNodeId !== nodeId ? null : nodeId });
+  if (!node) return;
+  holdNode(board, event, nodeId);
+  const { selectedNodeIds: selected } = board.getState();
+  if (wasSelected && isAdditive(event)) select(board, new Set([...selected].filter((id) => id !== nodeId)));
+  else if (selected.size === 1) openPanel(board, node);
+  leavePanel(board);
 }
 
 /** Selects these nodes alone, and opens the panel of one of them or closes the one that is open. */

@@ -1,0 +1,72 @@
+import { isEditableTarget } from "../gestures/editable.ts";
+import type { OpenCanvas } from "../open-canvas.ts";
+
+/** Kept free around a panel, in pixels; the toolbar stands along the lower edge. */
+const MARGIN = 16;
+const TOOLBAR = 84;
+const REVEAL_MS = 200;
+/** Browsers take two presses for a double click when no more than this lies between them. */
+const DOUBLE_CLICK_MS = 500;
+
+/** Moves the view just as far as the panel of a node needs to be seen whole. */
+export function revealPanel({ board, camera, frames }: OpenCanvas, nodeId: string): void {
+  const node = board.node(nodeId);
+  const panel = frames.element(nodeId)?.querySelector<HTMLElement>(".node-panel");
+  if (!node || !panel) return;
+  const view = camera.get();
+  const { width, height } = camera.surface();
+  const middle = view.x + (node.position.x + node.width / 2) * view.k;
+  const half = (panel.offsetWidth / 2) * view.k + MARGIN;
+  const bottom = view.y + (node.position.y + node.height + MARGIN + panel.offsetHeight) * view.k + TOOLBAR;
+  const x = Math.max(0, half - middle) || Math.min(0, width - half - middle);
+  const y = Math.min(0, height - bottom);
+  if (x || y) camera.flyTo({ ...view, x: view.x + x, y: view.y + y }, REVEAL_MS);
+}
+
+/** Waits until no press can be the second one of a double click, which the moving view would take to another place. */
+function afterDoubleClick(then: () => void): () => void {
+  const listening = new AbortController();
+  const { signal } = listening;
+  let timer = 0;
+  const stop = () => {
+    clearTimeout(timer);
+    listening.abort();
+  };
+  const wait = () => {
+    clearTimeout(timer);
+    timer = Number(
+      setTimeout(() => {
+        stop();
+        then();
+      }, DOUBLE_CLICK_MS),
+    );
+  };
+  addEventListener("pointerdown", () => clearTimeout(timer), { signal, capture: true });
+  addEventListener("pointerup", wait, { signal, capture: true });
+  wait();
+  return stop;
+}
+
+/**
+ * Brings each panel that opens into view. Whoever has moved something since, or works elsewhere, is left in peace.
+ * The panel of a node that was just added comes at once, as soon as it is drawn.
+ */
+export function revealOpenedPanels(canvas: OpenCanvas): () => void {
+  const { board, camera } = canvas;
+  let stopWaiting = () => {};
+  const unlisten = board.subscribe((state, { dialogNodeId }) => {
+    const id = state.dialogNodeId;
+    if (id === dialogNodeId) return;
+    stopWaiting();
+    if (!id || id === state.freshNodeId) return;
+    const [view, place] = [camera.get(), board.node(id)?.position];
+    stopWaiting = afterDoubleClick(() => {
+      const isAsLeft = camera.get() === view && board.node(id)?.position === place;
+      if (isAsLeft && !board.getState().editor && !isEditableTarget(document.activeElement)) revealPanel(canvas, id);
+    });
+  });
+  return () => {
+    stopWaiting();
+    unlisten();
+  };
+}
