@@ -8,6 +8,7 @@ import {
 } from "./task-close.ts";
 import {
   isAllowedExternalUrl,
+  isConfirmedLink,
   isTrustedRendererNavigation,
   isTrustedTaskCountSender,
   type NavigationRule,
@@ -56,8 +57,9 @@ export function createHostWindows(options: HostWindowsOptions) {
   }
 
   function applyRules(window: ShellWindow) {
-    window.onNewWindow((url) => {
-      if (!isAllowedExternalUrl(url, options.externalOrigins)) return;
+    window.onNewWindow((wanted) => {
+      const { url } = wanted;
+      if (!isAllowedExternalUrl(url, options.externalOrigins) && !isConfirmedLink(wanted)) return;
       shell.openExternal(url).catch((failure) => console.error("[window] the browser could not be opened", failure));
     });
     window.page.onWillNavigate((url, cancel) => {

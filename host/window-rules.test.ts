@@ -1,7 +1,13 @@
 import { expect, test } from "vitest";
+import { CONFIRMED_LINK } from "#lib/confirmed-link.ts";
 import { exactOrigin, loadLumavaneCloudConfig } from "./cloud-config.ts";
 import { DesktopAuthCallbackRouter, parseDesktopAuthCallback } from "./sign-in-links.ts";
-import { isAllowedExternalUrl, isSafeDownloadUrl, isTrustedRendererNavigation } from "./window-rules.ts";
+import {
+  isAllowedExternalUrl,
+  isConfirmedLink,
+  isSafeDownloadUrl,
+  isTrustedRendererNavigation,
+} from "./window-rules.ts";
 
 test("only https links on allowed origins leave for the system's browser, and local http where it is allowed", () => {
   const origins = new Set(["https://web.test", "http://127.0.0.1:80", "http://[::1]:3000", "http://web.test"]);
@@ -22,6 +28,18 @@ test("only https links on allowed origins leave for the system's browser, and lo
   expect(isSafeDownloadUrl("https://any.test/x")).toBe(true);
   expect(isSafeDownloadUrl("https://me:pw@any.test/x")).toBe(false);
   expect(isSafeDownloadUrl("http://any.test/x")).toBe(false);
+});
+
+test("a confirmed link may lead anywhere on the web, but only by a press and without a login in it", () => {
+  const opens = (url: string, { name = CONFIRMED_LINK, userGesture = true } = {}) =>
+    isConfirmedLink({ url, name, userGesture });
+  expect(opens("https://any.test/a?b#c")).toBe(true);
+  expect(opens("http://192.168.0.2:8080/")).toBe(true);
+  expect(opens("https://any.test/", { userGesture: false })).toBe(false);
+  expect(opens("https://any.test/", { name: "_blank" })).toBe(false);
+  for (const url of ["https://me@any.test/", "file:///etc/passwd", "javascript:alert(1)", "smb://any.test/x", ""]) {
+    expect(opens(url), url).toBe(false);
+  }
 });
 
 test("the window stays on the program's own page", () => {

@@ -1,4 +1,5 @@
-import type { ShellPage, ShellWindow } from "./shell/types.ts";
+import { CONFIRMED_LINK } from "#lib/confirmed-link.ts";
+import type { ShellPage, ShellWindow, WantedWindow } from "./shell/types.ts";
 
 const LOOPBACK_HOSTS = ["localhost", "127.0.0.1", "[::1]"];
 
@@ -17,6 +18,13 @@ export function isAllowedExternalUrl(
   const url = URL.parse(rawUrl);
   if (!url || hasCredentials(url) || !allowedOrigins.has(url.origin)) return false;
   return url.protocol === "https:" || (allowLocalHttp && url.protocol === "http:" && isLoopback(url));
+}
+
+/** Whether the user has just agreed to open this address. The page shows it to him first, whole. */
+export function isConfirmedLink({ url: rawUrl, name, userGesture }: WantedWindow): boolean {
+  const url = URL.parse(rawUrl);
+  if (!url || name !== CONFIRMED_LINK || !userGesture) return false;
+  return ["http:", "https:"].includes(url.protocol) && !hasCredentials(url);
 }
 
 export interface NavigationRule {

@@ -9,7 +9,7 @@ import { LOOK_EXPRESSION, type LookMemory } from "./look.ts";
 import { createNavigation } from "./navigation.ts";
 import { createPageLink } from "./page-link.ts";
 import type { PageServer } from "./page-server.ts";
-import type { ShellPage, ShellWindow, WindowOptions } from "./types.ts";
+import type { ShellPage, ShellWindow, WantedWindow, WindowOptions } from "./types.ts";
 
 export interface WindowContext {
   browser: Browser;
@@ -27,6 +27,12 @@ export interface WindowContext {
   scripts(addresses: { address: string; witness: string }): { source: string; worldName?: string }[];
 }
 
+interface WindowOpen {
+  url: string;
+  windowName: string;
+  userGesture: boolean;
+}
+
 /** A page that hangs never closes, and would keep the program from ending; a busy one may still be writing. */
 const HANGING_AFTER = 20_000;
 
@@ -38,7 +44,7 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
   const events = {
     close: createEvent<[cancel: () => void]>(),
     closed: createEvent<[]>(),
-    newWindow: createEvent<[url: string]>(),
+    newWindow: createEvent<[wanted: WantedWindow]>(),
     willNavigate: createEvent<[url: string, cancel: () => void]>(),
     navigationStart: createEvent<[inPlace: boolean, mainFrame: boolean]>(),
     processGone: createEvent<[]>(),
@@ -80,7 +86,9 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
     const { session, targetId, closed } = handle;
     const isTop = (frameId: string) => frameId === targetId;
     void closed.then(end);
-    session.on("Page.windowOpen", ({ url }: { url: string }) => events.newWindow.emit(url));
+    session.on("Page.windowOpen", ({ url, windowName, userGesture }: WindowOpen) =>
+      events.newWindow.emit({ url, name: windowName, userGesture }),
+    );
     session.on("Inspector.targetReloadedAfterCrash", () => {
       crashed = false;
     });

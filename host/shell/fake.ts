@@ -1,7 +1,15 @@
 import { createChannelRegistry, type DeliveringRegistry } from "./channel-registry.ts";
 import { createEvent, isCancelled } from "./event.ts";
 import { createLifecycle, type Lifecycle } from "./lifecycle.ts";
-import type { MessageBoxOptions, Shell, ShellPage, ShellPort, ShellWindow, WindowOptions } from "./types.ts";
+import type {
+  MessageBoxOptions,
+  Shell,
+  ShellPage,
+  ShellPort,
+  ShellWindow,
+  WantedWindow,
+  WindowOptions,
+} from "./types.ts";
 
 /** A request with a port of its own, seen from the page's side. */
 export interface FakePortRequest {
@@ -35,7 +43,7 @@ export interface FakeWindow extends ShellWindow {
   focused: number;
   minimize(): void;
   /** The page asks for a new window. */
-  open(url: string): void;
+  open(url: string, how?: Partial<WantedWindow>): void;
 }
 
 export interface FakeShellOptions {
@@ -154,7 +162,7 @@ function createFakeWindow(options: WindowOptions, channels: DeliveringRegistry, 
   const page = createPage(channels);
   const closing = createEvent<[cancel: () => void]>();
   const closed = createEvent<[]>();
-  const newWindow = createEvent<[url: string]>();
+  const newWindow = createEvent<[wanted: WantedWindow]>();
   let minimized = false;
   const window: FakeWindow = {
     page,
@@ -182,7 +190,7 @@ function createFakeWindow(options: WindowOptions, channels: DeliveringRegistry, 
       closed.emit();
       lifecycle.windowClosed(window);
     },
-    open: (url) => void newWindow.emit(url),
+    open: (url, how) => void newWindow.emit({ url, name: "", userGesture: true, ...how }),
   };
   lifecycle.windows.add(window);
   return window;

@@ -72,13 +72,22 @@ export interface ShellWindow {
   /** The user's close and our own close(): both can be cancelled. */
   onClose(listener: (cancel: () => void) => void): void;
   onClosed(listener: () => void): void;
-  /** A new window is always denied; the listener only hears the address. */
-  onNewWindow(listener: (url: string) => void): void;
+  /** A new window is always denied; the listener only hears what was to open. */
+  onNewWindow(listener: (wanted: WantedWindow) => void): void;
   isDestroyed(): boolean;
   isMinimized(): boolean;
   restore(): void;
   focus(): void;
   close(): void;
+}
+
+/** A window that the page asked for. */
+export interface WantedWindow {
+  url: string;
+  /** The name that the page gave it, or nothing. */
+  name: string;
+  /** Whether the user had just pressed something. */
+  userGesture: boolean;
 }
 
 /** The sender of every request. */
