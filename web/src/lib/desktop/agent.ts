@@ -1,7 +1,8 @@
 import type { ModelCapability, ProviderId } from "../../types/ai-config.ts";
-import type { CanvasOpReceipt, CanvasSnapshot } from "../../types/canvas.ts";
+import type { CanvasOpReceipt } from "../../types/canvas.ts";
 import type { RemoteMediaTaskPhase, RemoteMediaTaskStatus } from "../../types/remote-task.ts";
 import type { EntityRefSlot, ScriptEntity } from "../../types/script.ts";
+import type { AgentCanvasChange, AgentCanvasSnapshot } from "./agent-canvas.ts";
 import { ask, port, push, tell } from "./channel.ts";
 
 export type Outcome = { ok: true } | { ok: false; error: string };
@@ -138,6 +139,11 @@ export interface AgentGenerationTask {
   deadlineAt?: string;
   terminal: boolean;
   updatedAt: string;
+  /**
+   * Tasks that share it count as one generation of their node, as the pictures of one run do. Tasks whose node has begun
+   * something newer without a task are not told.
+   */
+  runId?: string;
 }
 
 export interface AgentModelEntry {
@@ -193,16 +199,24 @@ export interface CanvasImageRequest {
   nodeId: string;
   /** One picture of a node that holds several; without it the primary one. */
   imageId?: string;
+  /** "high" is small enough for a model: the page scales it. "original" brings the file's own bytes. */
+  detail: CanvasImageDetail;
 }
+export type CanvasImageDetail = "high" | "original";
 export interface CanvasImage {
   nodeId: string;
   imageId?: string;
   title: string;
-  dataUrl: string;
+  bytes: Uint8Array;
+  /** Of these bytes, as the sizes are. */
   mimeType: string;
   width: number;
   height: number;
   sizeBytes: number;
+  /** Scaled or packed anew. */
+  transformed: boolean;
+  /** The file itself has more than 5 MiB. */
+  oversized: boolean;
 }
 export type CanvasImageReadResult = { ok: true; image: CanvasImage } | { ok: false; error: string };
 export type CanvasImageReader = (request: CanvasImageRequest) => CanvasImageReadResult | Promise<CanvasImageReadResult>;
@@ -242,7 +256,13 @@ export const AGENT = {
     "agent:respond-to-approval",
     3,
   ),
-  setCanvasSnapshot: tell<[scope: AgentSessionScope, snapshot: CanvasSnapshot]>("agent:set-canvas-snapshot", 2),
+  /** The whole canvas. */
+  setCanvasSnapshot: tell<[scope: AgentSessionScope, snapshot: AgentCanvasSnapshot]>("agent:set-canvas-snapshot", 2),
+  /** False when the host doesn't know what the change builds on: it then needs one that is new. */
+  changeCanvasSnapshot: ask<[scope: AgentSessionScope, change: AgentCanvasChange], boolean>(
+    "agent:change-canvas-snapshot",
+    2,
+  ),
   setProjects: tell<[projects: AgentProjectEntry[]]>("agent:set-projects", 1),
   setGenerationStatus: tell<[tasks: AgentGenerationTask[]]>("agent:set-generation-status", 1),
   setModels: tell<[models: AgentModelEntry[]]>("agent:set-models", 1),
