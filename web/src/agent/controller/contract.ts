@@ -3,7 +3,6 @@ import type {
   AgentApprovalDecision,
   AgentApprovalMode,
   AgentSessionEntry,
-  AgentSessionEntryRange,
   AgentUserInputResponse,
 } from "../../lib/desktop/agent.ts";
 import type { PromptAttachment } from "../state/panel-store.ts";
@@ -37,6 +36,9 @@ export interface AgentController {
   decide(requestId: string, decision: AgentApprovalDecision): Promise<void>;
   /** Answers a pending question; false when it can be answered again. */
   answer(requestId: string, response: AgentUserInputResponse): Promise<boolean>;
-  /** The stored conversation, for a look without opening it. Unlike the others it rejects. */
-  readEntries(sessionId: string, range?: AgentSessionEntryRange): Promise<AgentSessionEntry[]>;
+  /**
+   * The stored conversation, for a look without opening it; with the `entryId` of a summary the messages that this
+   * stands for. Unlike the others it rejects.
+   */
+  readEntries(sessionId: string, summaryId?: string): Promise<AgentSessionEntry[]>;
 }

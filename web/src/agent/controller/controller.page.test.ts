@@ -10,6 +10,7 @@ import { followAgentSessions } from "../root-listener.ts";
 import { useConversationStore } from "../state/conversation-store.ts";
 import { type PromptAttachment, useAgentPanelStore } from "../state/panel-store.ts";
 import { activeRequests, isAgentBusyOn, useAgentSessionsStore } from "../state/sessions-store.ts";
+import { nameCanvas } from "./canvas-title.ts";
 import { type ControllerOptions, createAgentController } from "./create-controller.ts";
 import { type SentFiles, sendFiles } from "./send-files.ts";
 
@@ -319,4 +320,19 @@ test("a picture in a form that no model reads goes out as a JPEG", async () => {
     ["a.png", "indexeddb"],
     ["b.bmp", "indexeddb"],
   ]);
+});
+
+test("the first prompt names an unnamed canvas, unless the user was faster", async () => {
+  const [a, b] = canvases;
+  const { findCanvas, renameCanvas, projects } = useProjectStore.getState();
+  const titleOf = (canvasId: string) => findCanvas(canvasId)?.canvas.title;
+  renameCanvas(projects[0]?.id ?? "", a, translate("canvas.canvas.untitled"));
+  await nameCanvas(b, " ", "photo.png", async () => "never asked");
+  expect(titleOf(b)).toBe("photo.png");
+  const title = later<string>();
+  const naming = nameCanvas(a, "A night train", "", title.answer);
+  renameCanvas(projects[0]?.id ?? "", a, "Mine");
+  title.resolve("Night train");
+  await naming;
+  expect(titleOf(a)).toBe("Mine");
 });

@@ -8,7 +8,7 @@ import { type Conversation, useConversationStore } from "../state/conversation-s
 import { forgetLegacyHistory, readLegacyHistory } from "../state/legacy-history.ts";
 import { useAgentPanelStore } from "../state/panel-store.ts";
 import { useAgentSessionsStore } from "../state/sessions-store.ts";
-import { buildTranscript } from "../transcript/from-entries.ts";
+import { buildTranscript, entriesReplacedBy } from "../transcript/from-entries.ts";
 import { transcriptChanges } from "../transcript/turns.ts";
 import { nameCanvas } from "./canvas-title.ts";
 import type { AgentController } from "./contract.ts";
@@ -214,7 +214,10 @@ export function createAgentController({ agent, ...options }: ControllerOptions):
       return sessionId !== null && reply(agent.respondToUserInput(sessionId, requestId, response));
     },
 
-    readEntries: (sessionId, range) => agent.readSessionEntries(sessionId, range),
+    async readEntries(sessionId, summaryId) {
+      const entries = await agent.readSessionEntries(sessionId);
+      return summaryId ? entriesReplacedBy(entries, summaryId) : entries;
+    },
   };
 }
 

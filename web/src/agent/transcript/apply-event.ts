@@ -1,7 +1,7 @@
 import { messageText, toSessionEntry } from "../../lib/agent/entries.ts";
 import { fieldsOf, isFilledText, isText } from "../../lib/agent/plain.ts";
 import { typedPrompt } from "../../lib/agent/prompt-lists.ts";
-import type { AgentSessionEntry, AgentSessionEntryRange } from "../../lib/desktop/agent.ts";
+import type { AgentSessionEntry } from "../../lib/desktop/agent.ts";
 import { addMessage, compactionReason, promptItem } from "./from-entries.ts";
 import { answerItems, readableText } from "./message-items.ts";
 import { addItem, changeLast, changeTool, transcriptChanges, writeMessage } from "./turns.ts";
@@ -25,6 +25,7 @@ export function applyAgentEvent(transcript: Transcript, event: Fields, now: numb
       return changeLast(transcript, (turn) => write(turn, message, event.type === "message_update"));
     case "entry_appended": {
       const entry = toSessionEntry(event.entry);
+      if (entry?.type === "compaction") return endCompaction(transcript, { entryId: entry.id });
       if (entry?.type !== "message") return transcript;
       return entry.role === "user"
         ? keepPrompt(transcript, entry, now)
@@ -46,7 +47,7 @@ export function applyAgentEvent(transcript: Transcript, event: Fields, now: numb
         }),
       );
     case "compaction_end":
-      return endCompaction(transcript, compactionResult(transcript, event));
+      return endCompaction(transcript, compactionResult(event));
     default:
       return transcript;
   }
@@ -89,16 +90,14 @@ function followTool(turn: Turn, { type, toolCallId, toolName, args, partialResul
   return changeTool(turn, toolCallId, { ...name, output: readableText(result), status });
 }
 
-function compactionResult(transcript: Transcript, event: Fields): Partial<CompactionItem> {
-  const { summary, tokensBefore, estimatedTokensAfter, firstKeptEntryId } = fieldsOf(event.result) ?? {};
-  const range = isText(firstKeptEntryId) ? rangeBefore(transcript, firstKeptEntryId) : undefined;
+function compactionResult(event: Fields): Partial<CompactionItem> {
+  const { summary, tokensBefore, estimatedTokensAfter } = fieldsOf(event.result) ?? {};
   return {
     status: event.aborted === true ? "aborted" : event.result ? "completed" : "failed",
     reason: compactionReason(event.reason),
     summary: isText(summary) ? summary : "",
     tokensBefore: Number(tokensBefore) || 0,
     ...(Number.isFinite(estimatedTokensAfter) ? { tokensAfter: Number(estimatedTokensAfter) } : {}),
-    ...(range ? { range } : {}),
     ...(isFilledText(event.errorMessage) ? { error: event.errorMessage } : {}),
   };
 }
@@ -107,23 +106,11 @@ function endCompaction(transcript: Transcript, change: Partial<CompactionItem>):
   return changeLast(transcript, (turn) => {
     const at = turn.items.findLastIndex((item) => item.role === "compaction");
     const card = turn.items[at];
-    if (card?.role === "compaction" && (card.status === "running" || change.status === "failed")) {
+    if (card?.role === "compaction" && (card.status === "running" || !card.entryId)) {
       return { ...turn, items: turn.items.with(at, { ...card, ...change }) };
     }
     const id = `${turn.id}:${turn.items.length}:compaction`;
     const unknown = { status: "completed", reason: "manual", summary: "", tokensBefore: 0 } as const;
     return addItem(turn, { ...unknown, ...change, role: "compaction", id });
   });
-}
-
-/** The entries before the first one that a summary leaves as it is. */
-function rangeBefore(transcript: Transcript, firstKeptEntryId: string): AgentSessionEntryRange | undefined {
-  const stored = transcript
-    .flatMap(({ prompt, items }) => [...(prompt ? [prompt] : []), ...items])
-    .filter((item) => item.role !== "compaction" && item.entryId);
-  const at = stored.findIndex(
-    (item) => item.entryId === firstKeptEntryId || (item.role === "tool" && item.callEntryId === firstKeptEntryId),
-  );
-  const [from, to] = [stored[0]?.entryId, stored[at - 1]?.entryId];
-  return at > 0 && from && to ? { fromEntryId: from, toEntryId: to } : undefined;
 }

@@ -11,14 +11,24 @@ export const messageOf = (entry: AgentSessionEntry): Message =>
 
 const timeOf = ({ timestamp = "" }: AgentSessionEntry): number | undefined => Date.parse(timestamp) || undefined;
 
+const isMessage = ({ type, role }: AgentSessionEntry) => type === "message" && role !== undefined;
+
+const firstKept = (entries: readonly AgentSessionEntry[], { compaction }: AgentSessionEntry): number =>
+  Math.max(
+    0,
+    entries.findIndex(({ id }) => id === compaction?.firstKeptEntryId),
+  );
+
+/** The messages that a summary stands for. */
+export function entriesReplacedBy(entries: readonly AgentSessionEntry[], summaryId: string): AgentSessionEntry[] {
+  const summary = entries.find(({ id }) => id === summaryId);
+  return summary ? entries.slice(0, firstKept(entries, summary)).filter(isMessage) : [];
+}
+
 /** The conversation as it is stored. With `running` its last turn is still being worked on. */
 export function buildTranscript(entries: readonly AgentSessionEntry[], { running = false } = {}): Transcript {
-  const firstKept = ({ compaction }: AgentSessionEntry) =>
-    Math.max(
-      0,
-      entries.findIndex(({ id }) => id === compaction?.firstKeptEntryId),
-    );
-  const firstShown = Math.max(0, ...entries.filter(({ compaction }) => compaction).map(firstKept));
+  const summaries = entries.filter(({ compaction }) => compaction);
+  const firstShown = Math.max(0, ...summaries.map((summary) => firstKept(entries, summary)));
   const turns: Turn[] = [];
   let latest: number | undefined;
   let files: { entryId: string; attachments: TranscriptAttachment[] } | undefined;
@@ -36,10 +46,7 @@ export function buildTranscript(entries: readonly AgentSessionEntry[], { running
       if (manifest?.attachments) files = { entryId: entry.id, attachments: manifest.attachments };
       if (manifest?.abortedEntryId === files?.entryId) files = undefined;
     }
-    if (entry.compaction) {
-      const replaced = entries.slice(0, firstKept(entry)).filter(isMessage);
-      change(entry, (turn) => addItem(turn, compactionItem(entry, replaced)));
-    }
+    if (entry.compaction) change(entry, (turn) => addItem(turn, compactionItem(entry)));
     if (!isMessage(entry)) continue;
     // They belong to the message that follows them, to no other.
     const attachments = files?.attachments ?? [];
@@ -56,8 +63,6 @@ export function buildTranscript(entries: readonly AgentSessionEntry[], { running
   if (!running) close();
   return turns;
 }
-
-const isMessage = ({ type, role }: AgentSessionEntry) => type === "message" && role !== undefined;
 
 export const promptItem = (entry: AgentSessionEntry, attachments: TranscriptAttachment[]): PromptItem => ({
   role: "user",
@@ -103,20 +108,19 @@ export function addMessage(turn: Turn, entry: AgentSessionEntry): Turn {
 export const compactionReason = (reason: unknown): CompactionItem["reason"] =>
   reason === "threshold" || reason === "overflow" ? reason : "manual";
 
-function compactionItem(entry: AgentSessionEntry, replaced: AgentSessionEntry[]): CompactionItem {
-  const { summary = "", tokensBefore = 0 } = entry.compaction ?? {};
-  const { reason, details, estimatedTokensAfter } = fieldsOf(entry.raw) ?? {};
-  const [fromEntryId, toEntryId] = [replaced[0]?.id, replaced.at(-1)?.id];
+function compactionItem({ id, raw, compaction }: AgentSessionEntry): CompactionItem {
+  const { summary = "", tokensBefore = 0 } = compaction ?? {};
+  const { reason, estimatedTokensAfter } = fieldsOf(raw) ?? {};
   return {
     role: "compaction",
-    id: entry.id,
-    entryId: entry.id,
+    id,
+    entryId: id,
     status: "completed",
-    reason: compactionReason(reason ?? details),
+    // The file doesn't tell, and only the program itself compacts conversations.
+    reason: compactionReason(reason ?? "threshold"),
     summary,
     tokensBefore,
     tokensAfter: Number.isFinite(estimatedTokensAfter) ? Number(estimatedTokensAfter) : Math.ceil(summary.length / 4),
-    ...(fromEntryId && toEntryId ? { range: { fromEntryId, toEntryId } } : {}),
   };
 }
 

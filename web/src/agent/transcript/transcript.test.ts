@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { entriesOf, storedEntry, storedMessage } from "../played-agent.ts";
 import { applyAgentEvent, failCompaction } from "./apply-event.ts";
-import { buildTranscript } from "./from-entries.ts";
+import { buildTranscript, entriesReplacedBy } from "./from-entries.ts";
 import { extractRawToolCalls } from "./raw-tool-calls.ts";
 import { turnParts } from "./turn-parts.ts";
 import { transcriptChanges } from "./turns.ts";
@@ -143,7 +143,7 @@ test("a summary hides what it stands for and says where that is", () => {
   );
   const stored = buildTranscript(entries);
   expect(seen(stored)).toEqual([["Second", "assistant:Two", "compaction:completed"]]);
-  expect(stored[0]?.items.at(-1)).toMatchObject({ range: { fromEntryId: "u1", toEntryId: "a1" }, reason: "threshold" });
+  expect(entriesReplacedBy(entries, "k").map(({ id }) => id)).toEqual(["u1", "a1"]);
   expect(turnParts(stored[0] as never).outcome.map(line)).toEqual(["assistant:Two", "compaction:completed"]);
 
   const whole = buildTranscript(entries.slice(0, -1));
@@ -151,7 +151,10 @@ test("a summary hides what it stands for and says where that is", () => {
   expect(seen(live).at(-1)?.at(-1)).toBe("compaction:running");
   const result = { summary: "S", firstKeptEntryId: "u2", tokensBefore: 100, estimatedTokensAfter: 10 };
   const done = play(live, { type: "compaction_end", reason: "threshold", result, aborted: false, willRetry: true });
-  expect(done.at(-1)?.items.at(-1)).toMatchObject({ status: "completed", tokensAfter: 10, range: { toEntryId: "a1" } });
+  expect(done.at(-1)?.items.at(-1)).toMatchObject({ status: "completed", tokensAfter: 10 });
+
+  const told = play(done, { type: "entry_appended", entry: storedEntry("k", compaction) });
+  expect(told.at(-1)?.items.slice(1)).toMatchObject([{ status: "completed", tokensAfter: 10, entryId: "k" }]);
 
   const broken = play(live, { type: "compaction_end", reason: "threshold", errorMessage: "too long" });
   expect(failCompaction(broken, "too long")).toBe(broken);

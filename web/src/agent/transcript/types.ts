@@ -1,4 +1,4 @@
-import type { AgentAttachmentKind, AgentSessionEntryRange } from "../../lib/desktop/agent.ts";
+import type { AgentAttachmentKind } from "../../lib/desktop/agent.ts";
 import type { AssetRef } from "../../types/media.ts";
 
 export interface TranscriptAttachment {
@@ -58,8 +58,6 @@ export interface CompactionItem extends Item {
   summary: string;
   tokensBefore: number;
   tokensAfter?: number;
-  /** The entries that the summary stands for; without it the whole conversation is meant. */
-  range?: AgentSessionEntryRange;
   error?: string;
 }
 export type TurnItem = AnswerItem | ReasoningItem | ToolItem | ErrorItem | CompactionItem;
