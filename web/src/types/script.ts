@@ -93,15 +93,24 @@ export interface ScriptRecord {
 
 export type ScriptEntityGroup = "character" | "scene" | "item";
 
-export interface EntityRefSlot {
-  id: string;
-  label: string;
+/** The picture of a slot and where it came from. */
+export interface EntityRefSource {
+  /** "queued" while a picture is being made or fetched. */
   state: "empty" | "queued" | "ready";
   source?: "generated" | "canvas" | "library";
   nodeId?: string;
   assetId?: string;
   storageKey?: string;
   assetRef?: AssetRef;
+}
+
+export interface EntityRefSlot extends EntityRefSource {
+  id: string;
+  label: string;
+  /** What a queued slot held until then: it comes back when the new picture doesn't come. */
+  before?: EntityRefSource;
+  /** The node whose picture didn't come. When it is made there after all, it still belongs here. */
+  failedNodeId?: string;
 }
 
 /** A character, scene or prop that the scripts of one project share. */

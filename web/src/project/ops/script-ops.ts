@@ -1,4 +1,5 @@
-import { readScriptRecord, readScriptShot, renumberShots, settleScriptOutputStatus } from "../../lib/script/record.ts";
+import { readScriptRecord, readScriptShot } from "../../lib/script/read-record.ts";
+import { renumberShots, settleScriptOutputStatus } from "../../lib/script/record.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import type { ScriptRecord, ScriptShot } from "../../types/script.ts";
 import { type CanvasOp, isFields, isText, textsIn } from "./canvas-op.ts";

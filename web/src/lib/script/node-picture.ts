@@ -1,0 +1,23 @@
+import type { CanvasNode, ImageItem, NodeMetadata } from "../../types/canvas.ts";
+import { isActiveRemoteStatus } from "../../types/remote-task.ts";
+
+export type PictureFile = Pick<ImageItem, "storageKey" | "assetRef">;
+
+const fileOf = ({ storageKey, assetRef }: PictureFile): PictureFile | undefined =>
+  storageKey || assetRef ? { ...(storageKey && { storageKey }), ...(assetRef && { assetRef }) } : undefined;
+
+/** The file of the picture that a node shows, else of the first one that it holds. */
+export function pictureFileOf(metadata: NodeMetadata): PictureFile | undefined {
+  const { status, images = [] } = metadata;
+  // A node that was stopped while it was made anew is idle, with its old picture.
+  const shown = status === "success" || status === "idle" ? fileOf(metadata) : undefined;
+  const finished = images.find((item) => item.status === "success" && fileOf(item));
+  return shown ?? (finished && fileOf(finished));
+}
+
+/** Whether a node waits for something that is still being made, as far as the node itself knows. */
+export function isAtWork({ metadata }: Pick<CanvasNode, "metadata">): boolean {
+  const { status, remoteTask, images = [] } = metadata;
+  return status === "loading" || [remoteTask, ...images.map((item) => item.remoteTask)].some(isActive);
+}
+const isActive = (task: NodeMetadata["remoteTask"]): boolean => isActiveRemoteStatus(task?.status);

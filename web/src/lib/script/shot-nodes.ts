@@ -1,0 +1,48 @@
+import type { CanvasNode } from "../../types/canvas.ts";
+import type { ScriptOutput, ScriptShot, ShotVideoVersion } from "../../types/script.ts";
+import { isAtWork, pictureFileOf } from "./node-picture.ts";
+
+export const shotVideoTitle = ({ no, shotSize }: Pick<ScriptShot, "no" | "shotSize">): string =>
+  shotSize ? `镜头 ${no} · ${shotSize}` : `镜头 ${no}`;
+
+export const storyboardImageTitle = ({ no }: Pick<ScriptShot, "no">): string => `分镜图 ${no}`;
+
+export type StoryboardImageState = "ready" | "error" | "generating" | "none";
+
+/** The state of a shot's storyboard image, by its node. One that was stopped can be made anew. */
+export function storyboardImageStateOf(node: Pick<CanvasNode, "metadata"> | undefined): StoryboardImageState {
+  if (!node?.metadata) return "none";
+  if (pictureFileOf(node.metadata)) return "ready";
+  if (isAtWork(node)) return "generating";
+  return node.metadata.status === "error" ? "error" : "none";
+}
+
+type Versions = readonly ShotVideoVersion[] | undefined;
+
+export const nextShotVersionNo = (versions: Versions): number =>
+  Math.max(0, ...(versions ?? []).map(({ no }) => no)) + 1;
+
+/** The films of a shot, the current one first. */
+export const addShotVideoVersion = (versions: Versions, nodeId: string): ShotVideoVersion[] => [
+  { nodeId, no: nextShotVersionNo(versions) },
+  ...(versions ?? []),
+];
+
+export function promoteShotVideoVersion(versions: Versions, nodeId: string): ShotVideoVersion[] | undefined {
+  const chosen = versions?.find((version) => version.nodeId === nodeId);
+  return chosen && [chosen, ...(versions ?? []).filter((version) => version !== chosen)];
+}
+
+export const existingShotVideoVersions = (versions: Versions, nodeIds: ReadonlySet<string>): ShotVideoVersion[] =>
+  (versions ?? []).filter(({ nodeId }) => nodeIds.has(nodeId));
+
+/** The nodes that hold a shot's sounds: those that it was given, and those that were made for it. */
+export function shotAudioNodeIds(
+  shot: Pick<ScriptShot, "sfxAudio" | "dialogueAudio"> | undefined,
+  bindings: ScriptOutput["shotAudioNodes"],
+  shotId: string,
+): Set<string> {
+  const bound = bindings?.[shotId];
+  const ids = [shot?.sfxAudio?.audioNodeId, shot?.dialogueAudio?.audioNodeId, bound?.sfx?.id, bound?.dialogue?.id];
+  return new Set(ids.flatMap((id) => (id ? [id] : [])));
+}
