@@ -128,6 +128,7 @@ test("an opening that another one overtook changes nothing", async () => {
   slow.resolve({ summary: agent.sessions[0] as AgentSessionSummary, entries: [] });
   await settle();
   expect([sessions().activeSessionId, texts(), conversation().phase]).toEqual(["sb", [["Of B"]], "running"]);
+  expect(agent.argumentsOf("setApprovalMode")).toEqual([["sb", "confirm_changes"]]);
 });
 
 test("a prompt goes to the canvas on which it was sent, wherever the user is by then", async () => {

@@ -75,8 +75,8 @@ export function followConversation({ kind, payload }: AgentSessionEnvelope): voi
   if (kind === "agent") {
     if (event.type === "message_update") noteFirstToken(event);
     if (!SHOWN_EVENTS.includes(event.type)) logEvent(event);
-    change((transcript) => applyAgentEvent(transcript, event, Date.now()));
-    setState(stateAfter(event));
+    const transcript = applyAgentEvent(getState().transcript, event, Date.now());
+    setState({ transcript, ...stateAfter(event, transcript) });
   }
   if (kind === "error") failRun(isText(event.message) ? event.message : translate("agent.pi.failed"));
   if (kind === "session_compact_failed") {
@@ -86,8 +86,7 @@ export function followConversation({ kind, payload }: AgentSessionEnvelope): voi
   }
 }
 
-function stateAfter(event: Record<string, unknown>): Partial<Conversation> {
-  const { transcript, tokenUsage } = getState();
+function stateAfter(event: Record<string, unknown>, transcript: Transcript): Partial<Conversation> {
   switch (event.type) {
     case "agent_start":
       return { phase: "running", activity: "agent.pi.started", error: "" };
@@ -106,7 +105,7 @@ function stateAfter(event: Record<string, unknown>): Partial<Conversation> {
         : {
             transcript: transcriptChanges.closeLast(transcript, Date.now()),
             activity: "agent.pi.completed",
-            tokenUsage: usageOf(event.messages) ?? tokenUsage,
+            tokenUsage: usageOf(event.messages) ?? getState().tokenUsage,
           };
     case "agent_settled":
       return { transcript: transcriptChanges.closeLast(transcript, Date.now()), phase: "idle" };

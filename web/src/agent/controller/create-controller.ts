@@ -73,6 +73,9 @@ export function createAgentController({ agent, ...options }: ControllerOptions):
     const { summary, entries } = await agent.openSession(sessionId);
     if (!isNewest()) return;
     const running = isUnfinished(summary.status);
+    // It may still have the freedom that a panel gave it before the page was loaded anew. More comes with a prompt only.
+    const { approvalMode } = useAgentPanelStore.getState();
+    if (approvalMode === "confirm_changes") agent.setApprovalMode(summary.sessionId, approvalMode).catch(ignore);
     sessions().upsert(summary);
     showSession(summary.sessionId, {
       transcript: buildTranscript(entries, { running }),

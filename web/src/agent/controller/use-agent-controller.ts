@@ -6,13 +6,13 @@ let controller: ServingController | undefined;
 
 /** Shows the conversations of a canvas in the panel. Only where the desktop program's bridge is. */
 export function useAgentController(canvasId: string): AgentController {
-  const [{ serve, ...actions }] = useState(() => {
+  const [serving] = useState(() => {
     if (!controller) {
       if (!window.lumavane) throw new Error("missing_desktop_bridge");
       controller = createAgentController({ agent: window.lumavane.agent });
     }
     return controller;
   });
-  useEffect(() => serve(canvasId), [serve, canvasId]);
-  return actions;
+  useEffect(() => serving.serve(canvasId), [serving, canvasId]);
+  return serving;
 }
