@@ -1,7 +1,8 @@
-import { createMemoryRouter, RouterProvider } from "react-router";
+import { createMemoryRouter, Route, RouterProvider, Routes } from "react-router";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
+import { CanvasPage } from "../../canvas/page/canvas-page.tsx";
 import { HOME_PROJECT_ID } from "../../project/store/project-records.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
@@ -28,7 +29,13 @@ async function open(path: string) {
   const element = (
     <div style={{ height: 600 }}>
       <AppSidebar />
-      <main>page</main>
+      <main>
+        page
+        <Routes>
+          <Route path="/canvas/:projectId/:canvasId" element={<CanvasPage />} />
+          <Route path="*" element={null} />
+        </Routes>
+      </main>
       <Questions />
     </div>
   );
@@ -81,30 +88,40 @@ test("a project row opens its canvases without leaving the page, and opens by it
   expect(useProjectStore.getState().projects[0]?.canvases).toHaveLength(2);
 });
 
-test("an uncategorised canvas moves to a project, and deleting the one that is shown leads home", async () => {
+test("a canvas without a project moves to one and stays open there; deleting the one that is shown leads home", async () => {
   const { projectId } = createProject("Posters");
-  const made = createHomeCanvas();
-  const shown = made.ok ? made.canvasId : "";
   const { screen, bar, path, router } = await open("/projects");
+  const addCanvas = () => {
+    const made = createHomeCanvas();
+    if (!made.ok) throw new Error("no canvas");
+    return made.canvasId;
+  };
+  const show = async (canvasId: string) => {
+    await router.navigate(`/canvas/${HOME_PROJECT_ID}/${canvasId}`);
+    await expect.element(screen.getByRole("button", { name: "Add node" })).toBeVisible();
+  };
   const choose = async (...names: string[]) => {
     await bar.hover();
-    await screen.getByRole("link", { name: "Untitled canvas" }).hover();
+    await screen.getByRole("link", { name: "Untitled canvas" }).last().hover();
     await screen.getByRole("button", { name: "More actions" }).click();
     for (const name of names) await screen.getByRole("menuitem", { name }).click();
   };
+  const first = addCanvas();
+  await choose("Move to project", "Posters");
+  await expect.poll(path).toBe(`/canvas/${projectId}/${first}`);
+
+  const shown = addCanvas();
+  await show(shown);
+  await screen.getByRole("button", { name: "Posters" }).click();
   await choose("Move to project", "Posters");
   await expect.poll(path).toBe(`/canvas/${projectId}/${shown}`);
+  await wait(300);
+  expect(path()).toBe(`/canvas/${projectId}/${shown}`);
 
-  await bar.hover();
-  // The project opens by itself once the page is shown.
-  await expect.element(screen.getByRole("button", { name: "Posters" })).toHaveAttribute("aria-expanded", "true");
-
-  const next = createHomeCanvas();
-  await router.navigate(`/canvas/${HOME_PROJECT_ID}/${next.ok && next.canvasId}`);
-  await bar.hover();
-  await screen.getByRole("button", { name: "Posters" }).click();
+  await show(addCanvas());
   await choose("Delete");
   await screen.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
   await expect.poll(path).toBe("/");
-  expect(useProjectStore.getState().findCanvas(shown)?.project.id).toBe(projectId);
+  await wait(300);
+  expect(path()).toBe("/");
 });

@@ -36,10 +36,12 @@ export function UncategorizedCanvasRow({
   const navigate = useNavigate();
   const path = canvasPath(HOME_PROJECT_ID, canvas.id);
   const current = activePath === path;
+  // The page of an open canvas that is taken away goes there by itself: one step back is enough.
+  const leave = (to: string) => void navigate(to, { replace: current });
 
   const moveTo = (projectId: string) => {
     useProjectStore.getState().moveCanvasToProject(HOME_PROJECT_ID, canvas.id, projectId);
-    void navigate(canvasPath(projectId, canvas.id));
+    leave(canvasPath(projectId, canvas.id));
   };
   const remove = async () => {
     const confirmed = await confirm({
@@ -51,7 +53,7 @@ export function UncategorizedCanvasRow({
     if (!confirmed) return;
     useProjectStore.getState().deleteCanvas(HOME_PROJECT_ID, canvas.id, { allowLast: true });
     notify("success", t("canvas.canvas.deleted"));
-    if (current) void navigate("/");
+    if (current) leave("/");
   };
 
   return (

@@ -1,5 +1,6 @@
-import { useLayoutEffect, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { Navigate, useParams } from "react-router";
+import { HOME_PROJECT_ID } from "../../project/store/project-records.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { CanvasPagePlaceholder } from "../../ui/shared/canvas-page-placeholder.tsx";
 import { NodeFrame } from "../nodes/node-frame.tsx";
@@ -14,13 +15,27 @@ import { NodeControls } from "./node-controls.tsx";
 import { listenToKeys } from "./shortcuts.ts";
 import "./provided-editors.ts";
 
+/** Where the user goes whose canvas was taken away while it was shown. */
+function afterCanvas(projectId: string, canvasId: string, newProjectId: string | undefined): string {
+  if (newProjectId) return `/canvas/${newProjectId}/${canvasId}`;
+  return projectId === HOME_PROJECT_ID ? "/" : "/projects";
+}
+
 /** The page of one canvas. An unknown one leads back to the projects. */
 export function CanvasPage() {
   const { projectId = "", canvasId = "" } = useParams();
   const hydrated = useProjectStore((state) => state.hydrated);
-  const exists = useProjectStore((state) => state.findCanvas(canvasId)?.project.id === projectId);
+  const storedIn = useProjectStore((state) => state.findCanvas(canvasId)?.project.id);
+  const exists = storedIn === projectId;
+  const place = `${projectId}/${canvasId}`;
+  const shown = useRef("");
+  useEffect(() => {
+    if (exists) shown.current = place;
+  }, [exists, place]);
   if (!hydrated) return <CanvasPagePlaceholder />;
-  if (!exists) return <Navigate to="/projects" replace />;
+  if (!exists) {
+    return <Navigate to={shown.current === place ? afterCanvas(projectId, canvasId, storedIn) : "/projects"} replace />;
+  }
   return <StoredCanvas key={canvasId} projectId={projectId} canvasId={canvasId} />;
 }
 
