@@ -87,9 +87,12 @@ export const readScriptShot = readOnce<ScriptShot>((value) =>
 
 const readBinding = recordOf<ShotAudioNodeBinding>({ id: text, materialized: flag }, "id", "materialized");
 
+const readShots = listOf(readScriptShot);
+
 const OUTPUT: Readers<ScriptOutput> = {
   status: oneOf("idle", "generating", "done", "error"),
-  shots: (value) => renumberShots(listOf(readScriptShot)(value) ?? []),
+  // Read once more, those with a new number are known as well.
+  shots: (value) => readShots(renumberShots(readShots(value) ?? [])),
   errorMessage: text,
   raw: anything,
   generatedAt: anything,
