@@ -86,6 +86,8 @@ export interface ContentChange {
   origin: ChangeOrigin;
   /** Only addresses of this session changed: nothing to keep. */
   transient: boolean;
+  /** The text field whose letters these are. */
+  typedInto?: string;
 }
 
 type Update<T> = Partial<T> | ((state: CanvasState) => Partial<T>);
@@ -97,8 +99,8 @@ export interface Board {
   node(id: string | null | undefined): CanvasNode | undefined;
   /** Changes the interaction. */
   set(update: Update<CanvasInteraction>): void;
-  /** Something the user did: it becomes, or joins, a step of undo. */
-  edit(update: Update<CanvasContent>): void;
+  /** Something the user did: it becomes, or joins, a step of undo. All letters typed into one field are one step. */
+  edit(update: Update<CanvasContent>, options?: { typedInto?: string }): void;
   /** Something that happened by itself: no step of undo, and no undo takes it away. */
   settle(update: Update<CanvasContent>, options?: { transient?: boolean }): void;
   restore(content: CanvasContent): void;
@@ -141,6 +143,22 @@ export const contentOf = (state: CanvasContent): CanvasContent => ({
 export const sameContent = (a: CanvasContent, b: CanvasContent): boolean =>
   CONTENT_FIELDS.every((field) => a[field] === b[field]);
 
+/** Whatever the user was doing with nodes that are gone is over, whoever took them away. */
+function withoutNodes(state: CanvasState, gone: ReadonlySet<string>): Partial<CanvasInteraction> {
+  const left = (id: string | null) => (id && gone.has(id) ? null : id);
+  const leftOf = (ids: ReadonlySet<string>) => new Set([...ids].filter((id) => !gone.has(id)));
+  const { editor, contextMenu } = state;
+  return {
+    selectedNodeIds: leftOf(state.selectedNodeIds),
+    expandedBatchNodeIds: leftOf(state.expandedBatchNodeIds),
+    hoveredNodeId: left(state.hoveredNodeId),
+    dialogNodeId: left(state.dialogNodeId),
+    referenceTargetId: left(state.referenceTargetId),
+    editor: editor && gone.has(editor.nodeId) ? null : editor,
+    contextMenu: contextMenu && "nodeId" in contextMenu && gone.has(contextMenu.nodeId) ? null : contextMenu,
+  };
+}
+
 /** The store of one open canvas. Everything that works on the canvas is a plain function over it. */
 export function createBoard(content: Partial<CanvasContent> = {}): Board {
   const store = createStore<CanvasState>()(() => ({
@@ -156,7 +174,11 @@ export function createBoard(content: Partial<CanvasContent> = {}): Board {
   const byId = new Map(store.getState().nodes.map((node) => [node.id, node]));
   const listeners = new Set<(change: ContentChange) => void>();
 
-  const change = (update: Update<CanvasContent>, origin: ChangeOrigin, transient = false) => {
+  const change = (
+    update: Update<CanvasContent>,
+    origin: ChangeOrigin,
+    { transient = false, typedInto }: Partial<Pick<ContentChange, "transient" | "typedInto">> = {},
+  ) => {
     const state = store.getState();
     const patch = typeof update === "function" ? update(state) : update;
     const before = contentOf(state);
@@ -166,8 +188,9 @@ export function createBoard(content: Partial<CanvasContent> = {}): Board {
     for (const { id } of nodes.removed) byId.delete(id);
     for (const node of nodes.added) byId.set(node.id, node);
     for (const { after: node } of nodes.changed) byId.set(node.id, node);
-    store.setState(patch);
-    for (const listener of [...listeners]) listener({ before, after, nodes, origin, transient });
+    const gone = new Set(nodes.removed.map(({ id }) => id));
+    store.setState({ ...patch, ...(gone.size > 0 && withoutNodes(state, gone)) });
+    for (const listener of [...listeners]) listener({ before, after, nodes, origin, transient, typedInto });
   };
 
   return {
@@ -180,8 +203,8 @@ export function createBoard(content: Partial<CanvasContent> = {}): Board {
       const fields = Object.keys(patch) as (keyof CanvasInteraction)[];
       if (fields.some((field) => patch[field] !== state[field])) store.setState(patch);
     },
-    edit: (update) => change(update, "user"),
-    settle: (update, { transient } = {}) => change(update, "system", transient),
+    edit: (update, options) => change(update, "user", options),
+    settle: (update, options) => change(update, "system", options),
     restore: (next) => change(next, "restore"),
     onContent(listener) {
       listeners.add(listener);

@@ -60,6 +60,11 @@ test("an edit from outside is a step of undo after the word that was typed just 
     ["a", "b"],
     301,
   ]);
+  board.set({ referenceTargetId: "b", dialogNodeId: picture.id });
+  canvasHost(canvasId).edit(({ nodes }) => ({ nodes: nodes.filter(({ id }) => id !== "b") }));
+  expect(board.getState()).toMatchObject({ referenceTargetId: null, dialogNodeId: picture.id });
+  expect(canvasHost(canvasId).getSelection()).toEqual(["a"]);
+  history.undo();
   changeMetadata(board, picture.id, { prompt: "word and more" });
   history.undo();
   expect(board.node(picture.id)?.metadata.prompt).toBe("word");

@@ -34,6 +34,9 @@ export function createCanvasHistory(board: Board, options: HistoryOptions = {}):
   let done: CanvasContent[] = [];
   let committed = contentOf(board.getState());
   let cancel: (() => void) | null = null;
+  /** The text field that all edits since the last step went into, if it was one, and that of the last step. */
+  let field: string | undefined;
+  let lastField: string | undefined;
 
   const stop = () => {
     cancel?.();
@@ -45,7 +48,9 @@ export function createCanvasHistory(board: Board, options: HistoryOptions = {}):
   };
   const keep = (next: CanvasContent) => {
     if (sameContent(next, committed)) return;
-    done = [...done, committed].slice(-HISTORY_LIMIT);
+    // Somebody who thinks between two letters would soon have used up all steps.
+    if (!field || field !== lastField) done = [...done, committed].slice(-HISTORY_LIMIT);
+    lastField = field;
     undone = [];
     committed = next;
   };
@@ -54,7 +59,7 @@ export function createCanvasHistory(board: Board, options: HistoryOptions = {}):
     if (inGesture()) cancel = delay(commit, COMMIT_DELAY);
     else keep(contentOf(board.getState()));
   };
-  const unlisten = board.onContent(({ before, after, origin }) => {
+  const unlisten = board.onContent(({ before, after, origin, typedInto }) => {
     if (origin === "restore") return;
     if (origin === "system") {
       const rebase = (snapshot: CanvasContent) => rebaseContent(snapshot, before, after);
@@ -63,21 +68,17 @@ export function createCanvasHistory(board: Board, options: HistoryOptions = {}):
       undone = undone.map(rebase);
       return;
     }
+    field = cancel && typedInto !== field ? undefined : typedInto;
     stop();
     if (!sameContent(after, committed)) cancel = delay(commit, COMMIT_DELAY);
   });
 
   const restore = (snapshot: CanvasContent) => {
     stop();
+    lastField = undefined;
     board.restore(revive(snapshot));
     committed = contentOf(board.getState());
-    const { referenceTargetId } = board.getState();
-    board.set({
-      selectedNodeIds: new Set(),
-      selectedConnectionId: null,
-      contextMenu: null,
-      referenceTargetId: board.node(referenceTargetId) ? referenceTargetId : null,
-    });
+    board.set({ selectedNodeIds: new Set(), selectedConnectionId: null, contextMenu: null });
   };
 
   return {
@@ -85,6 +86,7 @@ export function createCanvasHistory(board: Board, options: HistoryOptions = {}):
       if (!inGesture()) commit();
       const before = contentOf(board.getState());
       change();
+      field = undefined;
       // What goes on under the user's hand ends later, and is undone before this.
       if (inGesture()) keep(rebaseContent(committed, before, contentOf(board.getState())));
       else commit();

@@ -13,24 +13,13 @@ export function deleteNodes({ board }: OpenCanvas, nodeIds: Iterable<string>): v
   const ids = new Set(nodeIds);
   if (ids.size === 0) return;
   const deleted = [...ids].flatMap((id) => board.node(id) ?? []);
-  const isGone = (id: string | null | undefined) => id != null && ids.has(id);
   board.edit(({ nodes, connections }) => ({
     nodes: nodes
       .filter((node) => !ids.has(node.id))
-      .map((node) => (isGone(node.metadata.groupId) ? withoutGroup(node) : node)),
+      .map((node) => (ids.has(node.metadata.groupId ?? "") ? withoutGroup(node) : node)),
     connections: connections.filter((line) => !ids.has(line.fromNodeId) && !ids.has(line.toNodeId)),
   }));
-  board.set((state) => ({
-    selectedNodeIds: new Set(),
-    selectedConnectionId: null,
-    hoveredNodeId: isGone(state.hoveredNodeId) ? null : state.hoveredNodeId,
-    dialogNodeId: isGone(state.dialogNodeId) ? null : state.dialogNodeId,
-    referenceTargetId: isGone(state.referenceTargetId) ? null : state.referenceTargetId,
-    editor: isGone(state.editor?.nodeId) ? null : state.editor,
-    expandedBatchNodeIds: new Set([...state.expandedBatchNodeIds].filter((id) => !ids.has(id))),
-    contextMenu:
-      state.contextMenu && "nodeId" in state.contextMenu && isGone(state.contextMenu.nodeId) ? null : state.contextMenu,
-  }));
+  board.set({ selectedNodeIds: new Set(), selectedConnectionId: null });
   // Their media stay as long as undo could bring them back: the open canvas holds its own history.
   markPlaced(deleted);
   useAssetLibraryStore.getState().cleanupImages();
