@@ -38,11 +38,10 @@ async function seed(count: number, zoom: number): Promise<string> {
   return `/canvas/${projectId}/${canvasId}`;
 }
 
-const open = () => lentCanvas(location.pathname.split("/").at(-1) ?? "");
 const canvas = () => {
-  const found = open();
-  if (!found) throw new Error("no canvas is open");
-  return found;
+  const open = lentCanvas(location.pathname.split("/").at(-1) ?? "");
+  if (!open) throw new Error("no canvas is open");
+  return open;
 };
 /** Where a card is shown now, drags included. */
 const shown = (id: string): [number, number] => {
@@ -71,4 +70,4 @@ const bench: BenchPage = {
     document.querySelectorAll("[data-node-id]").length,
   ],
 };
-Object.assign(window, { bench, seed, isOpen: () => open() !== undefined });
+Object.assign(window, { bench, seed });
