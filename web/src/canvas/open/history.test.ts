@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import type { CanvasNode, NodeMetadata } from "../../types/canvas.ts";
+import { changeMetadata } from "./actions/change-node.ts";
 import { createBoard } from "./board.ts";
 import { createCanvasHistory } from "./history.ts";
 
@@ -78,6 +79,38 @@ test("a step from outside stands before the drag that it comes into", () => {
   expect([canvas.x("a"), canvas.x("new")]).toEqual([0, 0]);
   canvas.history.undo();
   expect([canvas.x("a"), canvas.x("new")]).toEqual([0, undefined]);
+});
+
+test("letters typed into one field are one step, however slowly, until something else is done", () => {
+  const canvas = open([node("a"), node("b")]);
+  const type = (id: string, text: string) => {
+    for (let end = 1; end <= text.length; end += 1) {
+      changeMetadata(canvas.board, id, { prompt: text.slice(0, end) }, "prompt");
+      vi.advanceTimersByTime(500);
+    }
+  };
+  const seen = () => [canvas.board.node("a")?.metadata.prompt, canvas.board.node("b")?.metadata.prompt, canvas.x("b")];
+  canvas.move("b", 9);
+  type("a", "letters");
+  type("b", "more");
+  canvas.move("b", 5);
+  type("b", "more still");
+  canvas.happen("a", { status: "success" });
+  type("b", "more still!");
+  const steps = [
+    ["letters", "more", 5],
+    ["letters", "more", 9],
+    ["letters", undefined, 9],
+    [undefined, undefined, 9],
+  ];
+  for (const step of steps) {
+    canvas.history.undo();
+    expect(seen()).toEqual(step);
+  }
+  canvas.history.redo();
+  type("a", "letters and more");
+  canvas.history.undo();
+  expect(seen()[0]).toBe("letters");
 });
 
 test("a result that arrives between edits is no step, survives undo and keeps redo", () => {

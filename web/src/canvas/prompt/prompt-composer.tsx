@@ -44,7 +44,7 @@ export function PromptComposer({ node }: { node: CanvasNode }) {
       <ReferencesStrip nodeId={node.id} />
       <ComposedPromptBox
         value={promptOf(node.metadata)}
-        onChange={(composerContent) => changeMetadata(board, node.id, { composerContent })}
+        onChange={(composerContent) => changeMetadata(board, node.id, { composerContent }, "prompt")}
         inputs={inputs}
         assetCandidates={assetCandidates}
         autoFocus={panel.isFresh}

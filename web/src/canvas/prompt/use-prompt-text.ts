@@ -49,7 +49,7 @@ export function usePromptText(node: CanvasNode, references: readonly ComposerRef
   const write = (next: string) => {
     setText(next);
     const current = board.node(node.id);
-    if (current) changeMetadata(board, node.id, promptPatch(current, next));
+    if (current) changeMetadata(board, node.id, promptPatch(current, next), "prompt");
   };
 
   const wasEditing = isEditing(node);

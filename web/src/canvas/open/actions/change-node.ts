@@ -1,23 +1,32 @@
 import type { CanvasNode, NodeMetadata } from "../../../types/canvas.ts";
 import type { Board } from "../board.ts";
 
-/** Replaces one node by what the function makes of it, as something the user did. The same node is no change. */
-export function changeNode(board: Board, id: string, change: (node: CanvasNode) => CanvasNode): void {
+/**
+ * Replaces one node by what the function makes of it, as something the user did. The same node is no change. Letters
+ * name the field of the node that they are typed into.
+ */
+export function changeNode(
+  board: Board,
+  id: string,
+  change: (node: CanvasNode) => CanvasNode,
+  field?: "text" | "prompt",
+): void {
   const before = board.node(id);
   const after = before && change(before);
   if (!after || after === before) return;
-  board.edit(({ nodes }) => ({ nodes: nodes.map((node) => (node.id === id ? after : node)) }));
+  const typedInto = field && `${id}:${field}`;
+  board.edit(({ nodes }) => ({ nodes: nodes.map((node) => (node.id === id ? after : node)) }), { typedInto });
 }
 
-export const changeMetadata = (board: Board, id: string, patch: NodeMetadata): void =>
-  changeNode(board, id, (node) => ({ ...node, metadata: { ...node.metadata, ...patch } }));
+export const changeMetadata = (board: Board, id: string, patch: NodeMetadata, field?: "prompt"): void =>
+  changeNode(board, id, (node) => ({ ...node, metadata: { ...node.metadata, ...patch } }), field);
 
 export const renameNode = (board: Board, id: string, title: string): void =>
   changeNode(board, id, (node) => ({ ...node, title }));
 
 /** What is typed into a text node is also the text of the alternative that it shows. */
-export const writeText = (board: Board, id: string, content: string): void =>
-  changeNode(board, id, (node) => {
+export function writeText(board: Board, id: string, content: string): void {
+  const write = (node: CanvasNode): CanvasNode => {
     const { texts, primaryTextId } = node.metadata;
     const shown = texts?.find((item) => item.id === primaryTextId) ?? texts?.[0];
     return {
@@ -28,7 +37,9 @@ export const writeText = (board: Board, id: string, content: string): void =>
         ...(texts && { texts: texts.map((item) => (item === shown ? { ...item, content } : item)) }),
       },
     };
-  });
+  };
+  changeNode(board, id, write, "text");
+}
 
 export const DEFAULT_FONT_SIZE = 14;
 const [SMALLEST_FONT, LARGEST_FONT, FONT_STEP] = [10, 32, 2];
