@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { followAgentSessions } from "../../agent/root-listener.ts";
+import { followEntityRefs } from "../../canvas/generation/script/follow-entity-refs.ts";
 import { useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { directImport } from "./direct-import.tsx";
@@ -16,6 +17,7 @@ export function useRootEffects() {
     void directImport.ask();
   }, []);
   useEffect(() => showSaveNotices(useProjectStore), []);
+  useEffect(() => followEntityRefs(), []);
   useEffect(() => {
     const agent = window.lumavane?.agent;
     return agent && followAgentSessions({ agent });

@@ -72,7 +72,7 @@ export async function generateFromNode(
   nodeId: string,
   mode: GenerationMode,
   prompt: string,
-  { services = generationServices, onStarted }: RunOptions = {},
+  { services = generationServices, ...options }: RunOptions = {},
 ): Promise<void> {
   const source = findNode(host, nodeId);
   // All results of a run send their references alike, whatever is set meanwhile.
@@ -82,7 +82,7 @@ export async function generateFromNode(
 
   const controller = host.aborts.register(nodeId, nodeId);
   const selection = host.getSelection().join();
-  const run: Run = { host, services, source, config, plan, prompt, selection, controller, onStarted };
+  const run: Run = { host, services, source, config, plan, prompt, selection, controller, ...options };
   try {
     const payload = await readRequest(run, nodeId, mode);
     if (payload && !controller.signal.aborted) await RESULTS[mode](run, payload);

@@ -194,7 +194,7 @@ export async function retryNodeGeneration(
   host: CanvasHost,
   nodeId: string,
   itemId?: string,
-  { services = generationServices, onStarted }: RunOptions = {},
+  { services = generationServices, onPlaced, onStarted }: RunOptions = {},
 ): Promise<void> {
   const failed = findNode(host, nodeId);
   if (!failed || (await isRecovered({ host, services }, failed, itemId))) return;
@@ -224,6 +224,7 @@ export async function retryNodeGeneration(
     if (!payload || controller.signal.aborted) return;
     const record = recordOf(retry, payload);
     markWaiting(retry, record);
+    onPlaced?.(nodeId);
     if (plan.mode === "remote_task" && mode !== "text") {
       await runLongTasks(retry, payload, { capability: mode, nodeId, itemIds: item ? [item] : undefined });
       return;

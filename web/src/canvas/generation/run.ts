@@ -15,13 +15,20 @@ export interface StartedRun {
 }
 
 export interface RunOptions {
+  /**
+   * Told as soon as the result has its node, before the canvas is kept and the service asked: what must know of the
+   * result learns it here. A run that ends earlier leaves no node.
+   */
+  onPlaced?(nodeId: string): void;
   /** Told at most once. A run that never starts just ends. */
   onStarted?(run: StartedRun): void;
+  /** The title of the result; by default the beginning of its prompt. */
+  title?: string;
   services?: GenerationServices;
 }
 
 /** One press of "Generate" or "Retry". */
-export interface Run {
+export interface Run extends Pick<RunOptions, "onPlaced" | "onStarted" | "title"> {
   host: CanvasHost;
   services: GenerationServices;
   /** The node that it was started from, as it was then; it may have gone since. */
@@ -35,7 +42,6 @@ export interface Run {
   controller: AbortController;
   /** The node that the result comes into, once it is on the canvas. */
   resultId?: string;
-  onStarted?(run: StartedRun): void;
 }
 
 export const findNode = (host: CanvasHost, nodeId: string): CanvasNode | undefined =>

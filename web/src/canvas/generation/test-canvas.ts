@@ -13,6 +13,7 @@ import { generateFromNode } from "./generate-node.ts";
 import { startGroupBatch } from "./group-batch.ts";
 import { retryNode } from "./retry.ts";
 import type { StartedRun } from "./run.ts";
+import { generateShotStoryboard, type StoryboardOptions } from "./script/storyboard.ts";
 import type { GenerationServices } from "./services.ts";
 
 export interface Asked {
@@ -169,6 +170,11 @@ export class TestCanvas {
     const onStarted = (run: StartedRun) => void this.started.push(run);
     await generateFromNode(this.host, nodeId, mode, prompt, { services: this.#services, onStarted });
     return this.nodes.filter(({ id }) => !before.has(id));
+  }
+
+  /** Makes the storyboard image of a shot. */
+  draw(scriptNodeId: string, shotId: string, options?: StoryboardOptions): Promise<void> {
+    return generateShotStoryboard(this.host, scriptNodeId, shotId, { services: this.#services, ...options });
   }
 
   startFilms(groupId: string): Promise<void> {

@@ -31,9 +31,9 @@ export function shouldApplyEntityRefPatch(slot: EntityRefSlot | undefined, { id 
   return slot.state !== "ready" || slot.source === "generated";
 }
 
-/** The slot that waits in vain for a node: it failed, was stopped or never ran. `isRunning`: its run has begun. */
-export function failedEntityRefOfNode(node: CanvasNode, isRunning = false): ScriptEntityRef | undefined {
-  if (isRunning || isAtWork(node) || pictureFileOf(node.metadata)) return undefined;
+/** The slot that waits in vain for a node: it failed, was stopped or never ran. */
+export function failedEntityRefOfNode(node: CanvasNode, isWaiting = isAtWork(node)): ScriptEntityRef | undefined {
+  if (isWaiting || pictureFileOf(node.metadata)) return undefined;
   return readRef(node.metadata.scriptEntityRef);
 }
 

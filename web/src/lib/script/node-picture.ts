@@ -15,9 +15,10 @@ export function pictureFileOf(metadata: NodeMetadata): PictureFile | undefined {
   return shown ?? (finished && fileOf(finished));
 }
 
+/** Whether a service is making something for the node, which goes on without this page. */
+export const hasActiveTask = ({ metadata }: Pick<CanvasNode, "metadata">): boolean =>
+  [metadata, ...(metadata.images ?? [])].some(({ remoteTask }) => isActiveRemoteStatus(remoteTask?.status));
+
 /** Whether a node waits for something that is still being made, as far as the node itself knows. */
-export function isAtWork({ metadata }: Pick<CanvasNode, "metadata">): boolean {
-  const { status, remoteTask, images = [] } = metadata;
-  return status === "loading" || [remoteTask, ...images.map((item) => item.remoteTask)].some(isActive);
-}
-const isActive = (task: NodeMetadata["remoteTask"]): boolean => isActiveRemoteStatus(task?.status);
+export const isAtWork = (node: Pick<CanvasNode, "metadata">): boolean =>
+  node.metadata.status === "loading" || hasActiveTask(node);

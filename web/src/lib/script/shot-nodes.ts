@@ -5,8 +5,6 @@ import { isAtWork, pictureFileOf } from "./node-picture.ts";
 export const shotVideoTitle = ({ no, shotSize }: Pick<ScriptShot, "no" | "shotSize">): string =>
   shotSize ? `镜头 ${no} · ${shotSize}` : `镜头 ${no}`;
 
-export const storyboardImageTitle = ({ no }: Pick<ScriptShot, "no">): string => `分镜图 ${no}`;
-
 export type StoryboardImageState = "ready" | "error" | "generating" | "none";
 
 /** The state of a shot's storyboard image, by its node. One that was stopped can be made anew. */

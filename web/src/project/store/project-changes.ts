@@ -1,4 +1,4 @@
-import type { Canvas, Project } from "../../types/canvas.ts";
+import type { Canvas, CanvasNode, Project } from "../../types/canvas.ts";
 
 /**
  * Changes one project of a list. The same list comes back when nothing changed, so that its identity tells
@@ -39,4 +39,18 @@ export function findCanvas(
     if (canvas) return { project, canvas };
   }
   return null;
+}
+
+/** A node by its id alone, on whichever canvas it stands. */
+export function findStoredNode(
+  projects: readonly Project[],
+  nodeId: string,
+): { canvas: Canvas; node: CanvasNode } | undefined {
+  for (const { canvases } of projects) {
+    for (const canvas of canvases) {
+      const node = canvas.nodes.find(({ id }) => id === nodeId);
+      if (node) return { canvas, node };
+    }
+  }
+  return undefined;
 }

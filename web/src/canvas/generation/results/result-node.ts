@@ -1,12 +1,12 @@
 import { randomId } from "../../../lib/ids.ts";
 import { isBuiltinNodeType, NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
-import { rectsOverlap } from "../../../project/ops/node-placement.ts";
+import { rectOf, rectsOverlap } from "../../../project/ops/node-placement.ts";
 import type { CanvasNode, Connection, NodeMetadata, Point, Size } from "../../../types/canvas.ts";
 import { connectionBetween } from "../lineage.ts";
 import { findNode, type Run } from "../run.ts";
 
 /** How far a result stands from the node that it came from. */
-const GAP = 96;
+export const GAP = 96;
 const GAP_BELOW = 24;
 const TITLE_LENGTH = 32;
 
@@ -33,10 +33,12 @@ function spotBeside(source: CanvasNode | undefined, result: NewResult, nodes: re
   const { position, width, height } = source ?? { position: { x: 0, y: 0 }, ...size };
   const leastWidth = result.type === "image" || result.type === "text" ? NODE_TYPE_DEFAULTS.text.width : 0;
   const x = position.x + Math.max(width, leastWidth) + GAP;
-  let y = position.y + (isCentred ? (height - size.height) / 2 : 0);
-  const isTaken = (node: CanvasNode) =>
-    node.type !== "group" &&
-    rectsOverlap({ x, y, ...size }, { ...node.position, width: node.width, height: node.height });
+  return freeSpotBelow({ x, y: position.y + (isCentred ? (height - size.height) / 2 : 0) }, size, nodes);
+}
+
+/** The spot itself, or the first one below it where nothing stands. */
+export function freeSpotBelow({ x, y }: Point, size: Size, nodes: readonly CanvasNode[]): Point {
+  const isTaken = (node: CanvasNode) => node.type !== "group" && rectsOverlap({ x, y, ...size }, rectOf(node));
   while (nodes.some(isTaken)) y += size.height + GAP_BELOW;
   return { x, y };
 }
@@ -66,6 +68,7 @@ export function placeResult(run: Run, result: NewResult): string {
   const resultId = putResult(run, { ...result, metadata: { ...result.metadata, isSubmitting } });
   run.resultId = resultId;
   host.aborts.register(resultId, source?.id ?? resultId, undefined, controller);
+  run.onPlaced?.(resultId);
   if (source && (result.type === "image" || result.type === "text")) showSource(run, source.id);
   return resultId;
 }
@@ -82,9 +85,9 @@ function putResult(run: Run, result: NewResult): string {
   const { host } = run;
   // While the references were read it may have got content, or have gone.
   const source = run.source && findNode(host, run.source.id);
-  const title = titleOf(result.prompt) || result.fallbackTitle;
+  const title = run.title ?? (titleOf(result.prompt) || result.fallbackTitle);
+  const typedPrompt = { text: run.prompt, sent: result.prompt };
   if (source && isFilledItself(source, result.type)) {
-    const typedPrompt = { text: run.prompt, sent: result.prompt };
     host.setNodes((nodes) =>
       nodes.map((node) =>
         node.id === source.id
@@ -102,7 +105,9 @@ function putResult(run: Run, result: NewResult): string {
       title,
       position: spotBeside(source ?? run.source, result, nodes),
       ...result.size,
-      metadata: result.metadata,
+      // A film that is made from another one gets its references too: the prompt can be sent again as it was typed.
+      metadata:
+        source?.type === "video" && result.type === "video" ? { ...result.metadata, typedPrompt } : result.metadata,
     };
     return [...nodes.map((one) => (one.id === source?.id ? startedFrom(one, run) : one)), node];
   });

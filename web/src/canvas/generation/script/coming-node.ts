@@ -1,0 +1,37 @@
+import type { CanvasNode, Connection } from "../../../types/canvas.ts";
+import type { CanvasHost } from "../../open/host-contract.ts";
+import { freeSpotBelow } from "../results/result-node.ts";
+import { findNode } from "../run.ts";
+
+/**
+ * The canvas as if a node with its connections stood on it already. It comes there with the first thing that its run
+ * writes, where nothing stands then, so that a run which never begins leaves nothing behind. The user's selection and
+ * panels stay as they are.
+ */
+export function withComingNode(host: CanvasHost, node: CanvasNode, lines: readonly Connection[]): CanvasHost {
+  let isThere = false;
+  const others = (nodes: readonly CanvasNode[]) => nodes.filter(({ id }) => id !== node.id);
+  const otherLines = (connections: readonly Connection[]) => connections.filter(({ toNodeId }) => toNodeId !== node.id);
+  return {
+    ...host,
+    getNodes: () => (isThere ? host.getNodes() : [...others(host.getNodes()), node]),
+    getConnections: () => (isThere ? host.getConnections() : [...otherLines(host.getConnections()), ...lines]),
+    setNodes(update) {
+      if (isThere) {
+        host.setNodes(update);
+        return;
+      }
+      isThere = true;
+      host.setNodes((nodes) => {
+        const position = freeSpotBelow(node.position, node, others(nodes));
+        return update([...others(nodes), { ...node, position }]);
+      });
+      // What it was to be connected with may have gone meanwhile.
+      const sound = lines.filter(({ fromNodeId }) => findNode(host, fromNodeId));
+      host.setConnections((connections) => [...otherLines(connections), ...sound]);
+    },
+    select: () => {},
+    selectConnection: () => {},
+    openPanel: () => {},
+  };
+}
