@@ -58,10 +58,13 @@ export function modelChangePatch(change: ModelChange): NodeMetadata {
   return { model, ...(workflow ? workflowSettings(workflow, config) : withoutForeignWords(change)) };
 }
 
-/** A new node at an endpoint with settings of its own starts with them, whatever the user's general ones are. */
-export function newNodeSettings(config: AiConfig, type: string): NodeMetadata {
-  if (type !== "config" && type !== "image" && type !== "video") return {};
-  const model = resolveCapabilityModel(config, undefined, type === "video" ? "video" : "image");
+/** What a node starts with at an endpoint that has settings of its own, whatever the user's general ones are. */
+export function endpointDefaults(config: AiConfig, model: string): NodeMetadata {
   const profile = getFalProfileForConfig({ ...config, model });
   return profile ? { model, ...endpointSettings(profile, () => undefined) } : {};
+}
+
+export function newNodeSettings(config: AiConfig, type: string): NodeMetadata {
+  if (type !== "config" && type !== "image" && type !== "video") return {};
+  return endpointDefaults(config, resolveCapabilityModel(config, undefined, type === "video" ? "video" : "image"));
 }

@@ -17,9 +17,16 @@ export type LentCanvas = OpenCanvas & Pick<CanvasKeeping, "write">;
 const lent = new Map<string, LentCanvas>();
 const hosts = new Map<string, CanvasHost>();
 
+const awaited = new Map<string, () => void>();
+
+/** Calls once the canvas opens next. A later call for the same canvas takes the place of this one. */
+export const whenCanvasOpens = (canvasId: string, callback: () => void): void => void awaited.set(canvasId, callback);
+
 /** Told by each canvas that opens; the result is called when it closes. */
 export function lendCanvas(canvasId: string, canvas: LentCanvas): () => void {
   lent.set(canvasId, canvas);
+  awaited.get(canvasId)?.();
+  awaited.delete(canvasId);
   return () => {
     if (lent.get(canvasId) === canvas) lent.delete(canvasId);
   };

@@ -1,4 +1,6 @@
 import { CanvasNodeType } from "../../types/canvas.ts";
+import { SCRIPT_NODE_TYPE } from "../../types/script.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { type NodeTypeDefinition, registerNodeTypes } from "./node-registry.ts";
 import { nodeResourceOf } from "./node-resource.ts";
 import { NODE_TYPE_PRESETS } from "./node-types.ts";
@@ -16,5 +18,15 @@ const define = (type: CanvasNodeType): NodeTypeDefinition => {
   };
 };
 
+const SCRIPT: NodeTypeDefinition = {
+  type: SCRIPT_NODE_TYPE,
+  get title() {
+    return translate("canvas.scriptNode.title");
+  },
+  defaultSize: { width: 420, height: 300 },
+  hidePanel: true,
+};
+
 /** Called once when the page starts. The bodies of these types are the canvas's own. */
-export const registerBuiltinNodeTypes = (): void => registerNodeTypes(Object.values(CanvasNodeType).map(define));
+export const registerBuiltinNodeTypes = (): void =>
+  registerNodeTypes([...Object.values(CanvasNodeType).map(define), SCRIPT]);

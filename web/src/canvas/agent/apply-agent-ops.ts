@@ -1,0 +1,133 @@
+import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
+import { resolveCapabilityModel } from "../../generation/config/model-config.ts";
+import { applyCanvasAgentOps } from "../../project/ops/apply-canvas-ops.ts";
+import { type CanvasOp, isFields, isText, normalizeCanvasOp } from "../../project/ops/canvas-op.ts";
+import type { ModelDefaults } from "../../project/ops/outcome.ts";
+import { useProjectStore } from "../../project/store/project-store.ts";
+import type { CanvasOpReceipt, CanvasSnapshot } from "../../types/canvas.ts";
+import { endpointDefaults } from "../node-settings/model-change.ts";
+import { canvasHost, lentCanvas, whenCanvasOpens } from "../open/canvas-host.ts";
+import type { CanvasEdit, CanvasHost } from "../open/host-contract.ts";
+import { areEntitiesRead, assignEntityRef, resolveShotRefs, UNREAD, upsertEntity } from "./entities.ts";
+import { invalid, type OpOutcome, skipped } from "./outcome.ts";
+import { deletionRefusal } from "./paid-work.ts";
+import { createTurns } from "./queue.ts";
+import { startGeneration, startStoryboard } from "./start-run.ts";
+
+interface Entry {
+  value: unknown;
+  op?: CanvasOp;
+  outcome?: OpOutcome;
+}
+
+const ENTITY_OPS = ["script_entity_upsert", "script_assign_entity_ref", "script_resolve_shot_refs"];
+const RUNS = ["run_generation", "script_generate_storyboard"];
+
+const inTurn = createTurns();
+
+/**
+ * Carries out what an agent or a plug-in wants of a canvas, open or not, and answers each entry of the list with a
+ * receipt, in the order of the list. Lists of one canvas wait for each other. What a list lays out is one step of undo;
+ * a generation is answered once it has begun.
+ */
+export const applyAgentOps = (canvasId: string, ops: unknown): Promise<CanvasOpReceipt[]> =>
+  inTurn(canvasId, async () => {
+    const entries = (Array.isArray(ops) ? ops : []).map((value): Entry => ({ value, op: normalizeCanvasOp(value) }));
+    await projectsRead();
+    await carryOut(canvasHost(canvasId), entries);
+    return entries.map(({ value, outcome = invalid("op 结构无法解析") }, opIndex) => {
+      const opType = isFields(value) && isText(value.type) ? value.type : "unknown";
+      return { opIndex, opType, ...outcome };
+    });
+  });
+
+const projectsRead = () =>
+  new Promise<void>((resolve) => {
+    if (useProjectStore.getState().hydrated) return resolve();
+    const stop = useProjectStore.subscribe(({ hydrated }) => {
+      if (!hydrated) return;
+      stop();
+      resolve();
+    });
+  });
+
+async function carryOut(host: CanvasHost, entries: readonly Entry[]): Promise<void> {
+  const { canvasId } = host;
+  const left = (...types: string[]) => entries.filter(({ op, outcome }) => op && !outcome && types.includes(op.type));
+  const answer = (answered: readonly Entry[], outcomeOf: (op: CanvasOp, entry: Entry) => OpOutcome) => {
+    for (const entry of answered) if (entry.op) entry.outcome = outcomeOf(entry.op, entry);
+  };
+
+  if (left(...ENTITY_OPS).length > 0 && !(await areEntitiesRead())) answer(left(...ENTITY_OPS), () => skipped(UNREAD));
+  if (!host.snapshot()) {
+    for (const entry of entries) entry.outcome = skipped("目标白板数据不可用");
+    return;
+  }
+  if (!host.isOpen()) {
+    answer(left(...RUNS), ({ type }) => skipped(`目标白板未打开，无法执行 ${type}；请让用户打开该白板后重试`));
+    answer(left("select_nodes"), (_, { value }) => {
+      whenCanvasOpens(canvasId, () => void applyAgentOps(canvasId, [value]));
+      return skipped("目标白板未打开，操作已排队，将在打开白板时应用；请勿重试该操作");
+    });
+  }
+
+  const projectId = host.projectId();
+  answer(left("script_entity_upsert"), (op) => upsertEntity(projectId, op));
+  const later = left(...RUNS, "script_assign_entity_ref");
+  const now = entries.filter((entry) => !entry.outcome && !later.includes(entry));
+  if (now.length > 0) layOut(host, now);
+  answer(left("script_assign_entity_ref"), (op) => assignEntityRef(projectId, host.getNodes(), op));
+  for (const entry of left("run_generation")) if (entry.op) entry.outcome = await startGeneration(host, entry.op);
+  for (const entry of left(...RUNS)) if (entry.op) entry.outcome = await startStoryboard(host, entry.op);
+}
+
+/** Changes the canvas itself, all at once. */
+function layOut(host: CanvasHost, entries: readonly Entry[]): void {
+  const isRefs = ({ op }: Entry) => op?.type === "script_resolve_shot_refs";
+  host.edit((now) => {
+    for (const entry of entries.filter(({ op }) => op?.type === "delete_node")) {
+      const [receipt] = applyCanvasAgentOps(now, [entry.value]).receipts;
+      const refusal = deletionRefusal(host.canvasId, receipt?.nodeIds ?? []);
+      if (refusal) entry.outcome = skipped(refusal);
+    }
+    const plain = entries.filter((entry) => !entry.outcome && !isRefs(entry));
+    const values = plain.map(({ value }) => value);
+    const { next, receipts } = applyCanvasAgentOps(now, values, modelDefaults);
+    for (const { opIndex, opType: _, ...outcome } of receipts) Object.assign(plain[opIndex] ?? {}, { outcome });
+    let { nodes } = next;
+    for (const entry of entries.filter(isRefs)) {
+      if (entry.op) ({ nodes, outcome: entry.outcome } = resolveShotRefs(now.projectId, nodes, entry.op));
+    }
+    const isSelecting = plain.some(({ op, outcome }) => op?.type === "select_nodes" && outcome?.status === "applied");
+    return changesBetween(now, { ...next, nodes }, isSelecting || isSelectionFree(now));
+  });
+}
+
+const modelDefaults: ModelDefaults = (mode, model) => {
+  const { config } = useAiConfigStore.getState();
+  return endpointDefaults(config, model ?? resolveCapabilityModel(config, undefined, mode));
+};
+
+/** What operations have selected last, by canvas. */
+const ownSelections = new Map<string, string>();
+
+/** Whether a new node may be selected: what the user has selected, or works on, stays in hand. */
+function isSelectionFree({ canvasId, selectedNodeIds }: CanvasSnapshot): boolean {
+  const { dialogNodeId, draggingNode, resizingNode } = lentCanvas(canvasId)?.board.getState() ?? {};
+  if (dialogNodeId || draggingNode || resizingNode) return false;
+  return selectedNodeIds.length === 0 || ownSelections.get(canvasId) === selectedNodeIds.join();
+}
+
+/** A list that changed nothing must not become a step of undo. */
+function changesBetween(before: CanvasSnapshot, after: CanvasSnapshot, selects: boolean): CanvasEdit {
+  const { nodes, connections, selectedNodeIds, viewport } = after;
+  const isSame = nodes.length === before.nodes.length && nodes.every((node, index) => node === before.nodes[index]);
+  const isSelected = selects && selectedNodeIds !== before.selectedNodeIds;
+  if (isSelected) ownSelections.set(before.canvasId, selectedNodeIds.join());
+  return {
+    ...(!isSame && { nodes }),
+    ...(connections !== before.connections && { connections }),
+    ...(isSelected && { selectedNodeIds }),
+    ...(viewport !== before.viewport && { viewport }),
+  };
+}

@@ -1,0 +1,45 @@
+import type { AgentAttachmentImport } from "../../lib/desktop/agent-canvas.ts";
+import { storeCanvasImage, storeCanvasMedia } from "../../project/media/project-assets.ts";
+import { buildImageMetadata, buildVideoMetadata } from "../../project/model/node-metadata.ts";
+import { fitSizeInBox } from "../../project/model/node-size.ts";
+import { NODE_TYPE_DEFAULTS } from "../../project/model/node-types.ts";
+import type { NodeMetadata, Size } from "../../types/canvas.ts";
+import type { StoredMedia } from "../../types/media.ts";
+import { canvasHost } from "../open/canvas-host.ts";
+import { applyAgentOps } from "./apply-agent-ops.ts";
+import { createTurns } from "./queue.ts";
+
+type Attachment = AgentAttachmentImport["attachment"];
+const inTurn = createTurns();
+
+function nodeFor(kind: Attachment["kind"], stored: StoredMedia): { nodeType: string; metadata: NodeMetadata } & Size {
+  const size = fitSizeInBox(stored.width || 360, stored.height || 240);
+  if (kind === "image") return { nodeType: "image", ...size, metadata: buildImageMetadata(stored) };
+  if (kind === "video") return { nodeType: "video", ...size, metadata: buildVideoMetadata(stored) };
+  const { url: content, storageKey, assetRef, mimeType, bytes } = stored;
+  const file = { content, ...(storageKey && { storageKey }), ...(assetRef && { assetRef }), mimeType, bytes };
+  if (kind === "glb") return { nodeType: "3d", width: 640, height: 480, metadata: { model3d: file } };
+  const { width, height } = NODE_TYPE_DEFAULTS.file;
+  return { nodeType: "file", width, height, metadata: { status: "success", ...file } };
+}
+
+/** Gives a file of the agent a node of its own on a canvas, open or not. The same file comes there once. */
+export const importAttachment = (canvasId: string, { handle, name, kind, mimeType, dataUrl }: Attachment) =>
+  inTurn(canvasId, async () => {
+    const host = canvasHost(canvasId);
+    const id = `agent-${kind}-${handle}`;
+    if (host.getNodes().some((node) => node.id === id)) return;
+    const store = kind === "image" ? storeCanvasImage : storeCanvasMedia;
+    const stored = await store(dataUrl, {
+      projectId: host.projectId(),
+      projectTitle: host.projectTitle(),
+      workspacePath: host.workspacePath(),
+      canvasId,
+      nodeId: id,
+      name,
+      mimeType,
+      source: { type: "agent-attachment", canvasId },
+    });
+    const [receipt] = await applyAgentOps(canvasId, [{ type: "add_node", id, title: name, ...nodeFor(kind, stored) }]);
+    if (receipt?.status !== "applied") throw new Error(receipt?.reason);
+  });
