@@ -3,7 +3,7 @@ import { createRoot } from "react-dom/client";
 import { RouterProvider } from "react-router/dom";
 import { isOurTurn, otherTabEnded } from "../lib/storage/writing-turn.ts";
 import { registerBuiltinNodeTypes } from "../project/model/builtin-node-types.ts";
-import { translate } from "../ui/i18n/runtime.ts";
+import { loadLanguage, translate } from "../ui/i18n/runtime.ts";
 import { initAnalytics, reportPageView } from "./entry/analytics.ts";
 import { directImport } from "./entry/direct-import.tsx";
 import { RootProviders } from "./entry/root-providers.tsx";
@@ -42,4 +42,8 @@ function waitForOtherTab(container: HTMLElement): void {
   void otherTabEnded().then(() => location.reload());
 }
 
-void isOurTurn.then((isOurs) => (isOurs ? start : waitForOtherTab)(root));
+const language = loadLanguage().catch((failure) => console.error("[locale]", failure));
+void isOurTurn.then(async (isOurs) => {
+  await language;
+  (isOurs ? start : waitForOtherTab)(root);
+});

@@ -1,5 +1,4 @@
 import { useSyncExternalStore } from "react";
-import { enUS } from "./en-US/index.ts";
 import { type Dictionary, zhCN } from "./zh-CN/index.ts";
 
 type Leaves<T> = {
@@ -11,7 +10,8 @@ export type MessageParams = { defaultValue?: string } & Record<string, string | 
 
 export const LOCALE_STORAGE_KEY = "lumavane:locale";
 const FALLBACK: Language = "zh-CN";
-const dictionaries: Record<Language, object> = { "zh-CN": zhCN, "en-US": enUS };
+/** Chinese comes with the page, since it fills every gap; English is loaded once it is spoken. */
+const dictionaries: Partial<Record<Language, object>> = { "zh-CN": zhCN };
 const listeners = new Set<() => void>();
 
 const isLanguage = (value: unknown): value is Language => value === "zh-CN" || value === "en-US";
@@ -20,6 +20,10 @@ let current: Language = (() => {
   const stored = readStored();
   return isLanguage(stored) ? stored : FALLBACK;
 })();
+
+export async function loadLanguage(language = current): Promise<void> {
+  if (!dictionaries[language]) dictionaries[language] = (await import("./en-US/index.ts")).enUS;
+}
 
 function lookup(language: Language, key: string): string | undefined {
   let node: unknown = dictionaries[language];
@@ -45,10 +49,14 @@ export const translate: (key: MessageKey, params?: MessageParams) => string = tr
 
 export const currentLanguage = () => current;
 
-export function setUiLanguage(language: Language) {
+export function setUiLanguage(language: Language): void {
   localStorage.setItem(LOCALE_STORAGE_KEY, language);
-  current = language;
-  for (const listener of listeners) listener();
+  const speak = () => {
+    current = language;
+    for (const listener of listeners) listener();
+  };
+  if (dictionaries[language]) speak();
+  else void loadLanguage(language).then(() => readStored() === language && speak());
 }
 
 const subscribe = (listener: () => void) => {
