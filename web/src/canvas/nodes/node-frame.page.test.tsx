@@ -95,11 +95,13 @@ test("a text that arrives after a double click on its waiting node opens no edit
 test("a panel that opens below the window comes into view, but never under the second press of a double click", async () => {
   await show([node("p", "image", 300), node("t", "text", 650, { content: "x" })]);
   canvas.camera.set({ x: 0, y: 400, k: 1 });
+  const [released, moved]: [number[], number[]] = [[], []];
+  addEventListener("pointerup", () => released.push(performance.now()), { capture: true, once: true });
+  canvas.camera.subscribe(({ y }) => y < 400 && moved.push(performance.now()));
   await frame("p").click();
   expect(state().dialogNodeId).toBe("p");
-  await new Promise((done) => setTimeout(done, 250));
-  expect(canvas.camera.get().y).toBe(400);
   await expect.poll(() => canvas.camera.get().y).toBeLessThan(300);
+  expect((moved[0] ?? 0) - (released[0] ?? 0)).toBeGreaterThan(490);
   const generate = page.getByRole("button", { name: "Generate", exact: true });
   await expect.poll(() => generate.element().getBoundingClientRect().bottom).toBeLessThan(800 - 84);
 
