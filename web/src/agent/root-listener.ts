@@ -11,10 +11,12 @@ export interface AgentListenerOptions {
   agent: Pick<AgentBridge, "onSessionEvent" | "listSessions">;
   /** Takes what the agent asks of a canvas. */
   routeOps?(envelope: AgentSessionEnvelope): void;
+  /** Told when the states of all sessions are known. */
+  onListed?(): void;
 }
 
 /** Follows the states of all sessions for as long as the page lives, whether a panel shows them or not. */
-export function followAgentSessions({ agent, routeOps }: AgentListenerOptions): () => void {
+export function followAgentSessions({ agent, routeOps, onListed }: AgentListenerOptions): () => void {
   const sessions = useAgentSessionsStore.getState;
   let isListing = false;
   const list = async () => {
@@ -22,7 +24,9 @@ export function followAgentSessions({ agent, routeOps }: AgentListenerOptions): 
     isListing = true;
     const listed = await agent.listSessions().catch(() => undefined);
     isListing = false;
-    if (listed) sessions().setListed(listed);
+    if (!listed) return;
+    sessions().setListed(listed);
+    onListed?.();
   };
 
   // After a reload something may be at work already. Nothing else needs the list before a canvas is opened.

@@ -15,8 +15,8 @@ import type { SendFiles } from "./send-files.ts";
 
 export interface SendingOptions {
   agent: AgentBridge;
-  /** Called before each prompt, so that the host knows the canvas as it is then. */
-  tellCanvas?(canvasId: string): void;
+  /** Awaited before each prompt, so that the host knows the canvas as it is then. */
+  tellCanvas?(canvasId: string): Promise<void>;
   sendFiles: SendFiles;
   nameCanvas: typeof nameCanvas;
   /** The canvas in the panel. */
@@ -42,7 +42,6 @@ export function createSending(options: SendingOptions) {
     const turn = conversation().transcript.at(-1)?.id;
     const mode = useAgentPanelStore.getState().approvalMode;
     agent.setApprovalMode(sessionId, mode).catch(() => undefined);
-    options.tellCanvas?.(canvasId);
     // It answers when the run is over.
     const outcome = agent.prompt(sessionId, input);
     useProjectStore.getState().touchCanvas(canvasPlace(canvasId).projectId, canvasId);
@@ -76,6 +75,7 @@ export function createSending(options: SendingOptions) {
     if (!BARE_COMMAND.test(text)) void options.nameCanvas(canvasId, text, attachments[0]?.name);
     const target = sessionId ?? (await options.createSession(canvasId, text.slice(0, 60)));
     const files = await options.sendFiles(attachments, { ...canvasPlace(canvasId), canvasId });
+    await options.tellCanvas?.(canvasId);
     if (preparation.stopped) return false;
     const prompt = text || translate("agent.eventMore.attachmentPrompt");
     if (useAgentSessionsStore.getState().activeSessionId === target) {

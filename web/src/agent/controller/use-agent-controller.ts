@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { loadCanvasBridge } from "../canvas-bridge/serve-canvases.ts";
 import type { AgentController } from "./contract.ts";
 import { createAgentController, type ServingController } from "./create-controller.ts";
 
@@ -9,7 +10,9 @@ export function useAgentController(canvasId: string): AgentController {
   const [serving] = useState(() => {
     if (!controller) {
       if (!window.lumavane) throw new Error("missing_desktop_bridge");
-      controller = createAgentController({ agent: window.lumavane.agent });
+      const { agent } = window.lumavane;
+      const tellCanvas = async (id: string) => (await loadCanvasBridge(agent)).tellCanvas(id);
+      controller = createAgentController({ agent, tellCanvas });
     }
     return controller;
   });

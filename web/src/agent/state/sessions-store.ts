@@ -113,6 +113,10 @@ export const useAgentSessionsStore = create<AgentSessionsState>()((set) => {
 export const isAgentBusyOn = ({ sessions }: AgentSessionsState, canvasId: string): boolean =>
   sessions.some(({ scope, status }) => scope.canvasId === canvasId && isUnfinished(status));
 
+/** The canvases on which the agent works. */
+export const busyCanvases = ({ sessions }: Pick<AgentSessionsState, "sessions">): ReadonlySet<string> =>
+  new Set(sessions.filter(({ status }) => isUnfinished(status)).map(({ scope }) => scope.canvasId));
+
 /** For selectors: what the conversation in the panel waits for. */
 export const activeRequests = ({ pending, activeSessionId }: AgentSessionsState): PendingRequests =>
   pending[activeSessionId ?? ""] ?? NOTHING_PENDING;

@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { serveCanvases } from "../../agent/canvas-bridge/serve-canvases.ts";
 import { followAgentSessions } from "../../agent/root-listener.ts";
 import { followEntityRefs } from "../../canvas/generation/script/follow-entity-refs.ts";
 import { useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
@@ -20,6 +21,12 @@ export function useRootEffects() {
   useEffect(() => followEntityRefs(), []);
   useEffect(() => {
     const agent = window.lumavane?.agent;
-    return agent && followAgentSessions({ agent });
+    if (!agent) return;
+    const canvases = serveCanvases(agent);
+    const unfollow = followAgentSessions({ agent, ...canvases });
+    return () => {
+      unfollow();
+      canvases.stop();
+    };
   }, []);
 }

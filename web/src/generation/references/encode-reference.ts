@@ -1,9 +1,11 @@
 import { normalizeReferenceImage } from "./normalize-reference.ts";
-import type { ReferenceImageReply } from "./reference-image-worker.ts";
+import type { ReferenceImageReply, ReferenceImageRequest } from "./reference-image-worker.ts";
+import { toViewImage, type ViewImage } from "./view-image.ts";
 
-/** Encodes one picture beside the page's own thread, in a worker that ends with its answer. */
-export async function encodeReferenceImage(blob: Blob): Promise<Blob> {
-  if (typeof Worker === "undefined" || typeof OffscreenCanvas === "undefined") return normalizeReferenceImage(blob);
+const hasWorkers = () => typeof Worker !== "undefined" && typeof OffscreenCanvas !== "undefined";
+
+/** Beside the page's own thread, in a worker that ends with its answer. */
+async function inWorker(request: ReferenceImageRequest): Promise<Blob | ViewImage> {
   const worker = new Worker(new URL("./reference-image-worker.ts", import.meta.url), { type: "module" });
   try {
     return await new Promise((resolve, reject) => {
@@ -11,10 +13,18 @@ export async function encodeReferenceImage(blob: Blob): Promise<Blob> {
       worker.onerror = fail;
       worker.onmessageerror = fail;
       worker.onmessage = ({ data }: MessageEvent<ReferenceImageReply>) =>
-        "blob" in data ? resolve(data.blob) : fail();
-      worker.postMessage(blob);
+        "result" in data ? resolve(data.result) : fail();
+      worker.postMessage(request);
     });
   } finally {
     worker.terminate();
   }
 }
+
+/** One picture as services take it for a reference. */
+export const encodeReferenceImage = async (blob: Blob): Promise<Blob> =>
+  hasWorkers() ? ((await inWorker({ blob, purpose: "reference" })) as Blob) : normalizeReferenceImage(blob);
+
+/** One picture as a model looks at it. */
+export const encodeViewImage = async (blob: Blob): Promise<ViewImage> =>
+  hasWorkers() ? ((await inWorker({ blob, purpose: "view" })) as ViewImage) : toViewImage(blob);

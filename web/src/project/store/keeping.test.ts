@@ -59,7 +59,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test("a burst of changes is written once, 400 ms after the last, and other fields write nothing", async () => {
+test("a burst of changes is written once, 400 ms after the last", async () => {
   const disk = new Disk();
   const { store } = await start(disk);
   store().createProject("a");
@@ -68,9 +68,6 @@ test("a burst of changes is written once, 400 ms after the last, and other field
   await vi.advanceTimersByTimeAsync(399);
   expect(disk.written).toEqual([]);
   await vi.advanceTimersByTimeAsync(1);
-  expect(disk.written).toEqual([MAIN]);
-  store().bumpAgentOpsRevision("c");
-  await vi.advanceTimersByTimeAsync(60_000);
   expect(disk.written).toEqual([MAIN]);
   expect((await start(disk)).store().projects[0]?.id).toBe(projectId);
 });

@@ -25,7 +25,6 @@ test("what changes nothing keeps the projects as they are", () => {
   store().updateCanvas(projectId, "unknown", { title: "x" });
   store().deleteProjects(["unknown"]);
   store().moveCanvasToProject(projectId, canvasId, projectId);
-  store().bumpAgentOpsRevision(canvasId);
   expect(store().projects).toBe(before);
   store().deleteCanvas(projectId, canvasId, { allowLast: true });
   expect(only().canvases).toEqual([]);

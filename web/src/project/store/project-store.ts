@@ -60,8 +60,6 @@ export interface ProjectState {
   saveFailed: boolean;
   /** Newest first. The only part of the state that is kept. */
   projects: Project[];
-  /** Rises when the agent changes a canvas that isn't open. */
-  agentOpsRevisions: Record<string, number>;
 }
 
 export interface ProjectActions {
@@ -99,7 +97,6 @@ export interface ProjectActions {
   replaceProjects(projects: readonly unknown[]): void;
   setProjectCategory(projectId: string, category: unknown): void;
   importProject(value: unknown): string;
-  bumpAgentOpsRevision(canvasId: string): number;
 }
 export type ProjectStore = ProjectState & ProjectActions;
 
@@ -138,7 +135,6 @@ export function createProjectStore(disk: ProjectDisk) {
       hydrationStatus: "pending",
       saveFailed: false,
       projects: [],
-      agentOpsRevisions: {},
 
       createProject(title = translate("canvas.project.untitled"), appearance) {
         const project = createProjectRecord(title, isoNow(), appearance);
@@ -273,11 +269,6 @@ export function createProjectStore(disk: ProjectDisk) {
         const project: Project = { ...source, id: randomId(), canvases };
         change((projects) => [project, ...projects]);
         return project.id;
-      },
-      bumpAgentOpsRevision(canvasId) {
-        const revision = (get().agentOpsRevisions[canvasId] ?? 0) + 1;
-        set(({ agentOpsRevisions }) => ({ agentOpsRevisions: { ...agentOpsRevisions, [canvasId]: revision } }));
-        return revision;
       },
     };
   });

@@ -1,0 +1,52 @@
+import { resolveChannelForModel } from "../../generation/config/model-config.ts";
+import { parseModelRef } from "../../generation/config/model-refs.ts";
+import type { AgentCanvasNode } from "../../lib/desktop/agent-canvas.ts";
+import { getFalProfile } from "../../lib/models/fal/profiles.ts";
+import { checkOptions } from "../../lib/models/fal/provider-options.ts";
+import { referenceKindOf } from "../../project/graph/references.ts";
+import type { AiConfig } from "../../types/ai-config.ts";
+import type { CanvasNode } from "../../types/canvas.ts";
+
+/** The four views of a model. */
+const MODEL_VIEWS = 4;
+const INLINE_DATA = /^data:[\w.+/-]+[;,]/;
+
+/** Without media as texts: one picture would fill a conversation. What kind it was stays. */
+function withoutInlineData(value: unknown): unknown {
+  if (typeof value === "string") return INLINE_DATA.exec(value)?.[0] ?? value;
+  if (typeof value !== "object" || value === null) return value;
+  if (Array.isArray(value)) return value.map(withoutInlineData);
+  return Object.fromEntries(Object.entries(value).map(([field, held]) => [field, withoutInlineData(held)]));
+}
+
+/** Which parameters the node's endpoint takes, when it is one whose parameters are known. */
+function contractOf({ metadata: { model = "", providerOptions } }: CanvasNode, config: AiConfig) {
+  const ref = parseModelRef(model);
+  const channel = ref && resolveChannelForModel(config, model);
+  if (channel?.id !== ref?.channelId || channel?.provider !== "fal") return undefined;
+  try {
+    checkOptions(providerOptions);
+  } catch {
+    return undefined;
+  }
+  const stored = providerOptions?.models[model];
+  const isOther =
+    stored && (stored.provider !== "fal" || stored.profileId !== ref?.model || stored.profileVersion !== 1);
+  const profile = isOther ? undefined : getFalProfile(ref?.model ?? "", 1);
+  if (!profile) return undefined;
+  const { endpointId, id: profileId, version: profileVersion, fields, media } = profile;
+  return { endpointId, profileId, profileVersion, fields, media };
+}
+
+/** A node as the agent sees it. */
+export function agentNodeOf(node: CanvasNode, config: AiConfig): AgentCanvasNode {
+  const { generationContract: _, ...own } = node as AgentCanvasNode;
+  const referenceKind = referenceKindOf(node);
+  const generationContract = contractOf(node, config);
+  return {
+    ...(withoutInlineData(own) as CanvasNode),
+    ...(referenceKind && { referenceKind }),
+    ...(node.type === "3d" && { referenceCount: MODEL_VIEWS }),
+    ...(generationContract && { generationContract }),
+  };
+}

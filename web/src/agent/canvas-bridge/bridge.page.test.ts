@@ -1,0 +1,105 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { canvasHost } from "../../canvas/open/canvas-host.ts";
+import { useRemoteTaskStore } from "../../generation/tasks/task-store.ts";
+import type { AgentCanvasChange } from "../../lib/desktop/agent-canvas.ts";
+import { createCanvasNode } from "../../project/model/node-factory.ts";
+import { useProjectStore } from "../../project/store/project-store.ts";
+import { PlayedAgent, sessionOf } from "../played-agent.ts";
+import { useAgentSessionsStore } from "../state/sessions-store.ts";
+import { createCanvasBridge } from "./bridge.ts";
+
+const node = (id: string, metadata = {}) => ({ ...createCanvasNode("text", { x: 0, y: 0 }, metadata), id });
+let canvasId = "";
+let agent: PlayedAgent;
+beforeEach(async () => {
+  await vi.waitFor(() => expect(useProjectStore.getState().hydrationStatus).toBe("success"));
+  canvasId = useProjectStore.getState().createProject("p").canvasId;
+  agent = new PlayedAgent();
+  agent.sessions = [sessionOf("s", canvasId)];
+});
+afterEach(() => {
+  useAgentSessionsStore.setState({ sessions: [] });
+  useRemoteTaskStore.setState({ tasks: [] });
+  useProjectStore.setState({ projects: [] });
+});
+
+const changes = () => agent.argumentsOf("changeCanvasSnapshot").map(([, change]) => change as AgentCanvasChange);
+const lists = (name: "setProjects" | "setGenerationStatus") => agent.argumentsOf(name).map(([list]) => list);
+
+test("a canvas is told in pieces once, and then what changed", async () => {
+  const bridge = createCanvasBridge(agent.bridge);
+  const picture = node("n0", { content: `data:image/png;base64,${"A".repeat(99)}`, prompt: "data: what we know" });
+  const nodes = [picture, ...Array.from({ length: 249 }, (_, index) => node(`n${index + 1}`))];
+  canvasHost(canvasId).setNodes(() => nodes);
+  await bridge.tellCanvas(canvasId);
+  expect(changes().map((change) => [change.isNew, change.isUnfinished, change.nodes?.changed.length])).toEqual([
+    [true, true, 100],
+    [undefined, true, 100],
+    [undefined, undefined, 50],
+  ]);
+  expect(changes()[0]?.nodes?.changed[0]?.metadata).toMatchObject({
+    content: "data:image/png;",
+    prompt: "data: what we know",
+  });
+  expect(changes()[2]?.nodes?.ids).toHaveLength(250);
+
+  await bridge.tellCanvas(canvasId);
+  expect(changes()).toHaveLength(3);
+  canvasHost(canvasId).setNodes((now) => now.map((one) => (one.id === "n7" ? { ...one, title: "new" } : one)));
+  await bridge.tellCanvas(canvasId);
+  expect(changes().slice(3)).toMatchObject([{ nodes: { changed: [{ id: "n7", title: "new" }] } }]);
+  expect(changes()[3]?.nodes).not.toHaveProperty("ids");
+
+  // A host that has forgotten what it was told hears all of it again.
+  agent.answer("changeCanvasSnapshot", async () => {
+    agent.answer("changeCanvasSnapshot", async () => true);
+    return false;
+  });
+  canvasHost(canvasId).setNodes((now) => now.slice(0, 1));
+  await bridge.tellCanvas(canvasId);
+  expect(changes().slice(4)).toMatchObject([{ nodes: { ids: ["n0"] } }, { isNew: true, nodes: { ids: ["n0"] } }]);
+});
+
+test("an operation is answered by its session, after the host knows what it changed", async () => {
+  const bridge = createCanvasBridge(agent.bridge);
+  const ask = (sessionId: string, ...ops: unknown[]) =>
+    bridge.route({ sessionId, kind: "ops", payload: { type: "ops", ops, requestId: "r" } });
+  await ask("s", { type: "add_node", id: "new" }, {});
+  const names = agent.calls.map(([name]) => name).filter((name) => name !== "setScriptEntities");
+  expect(names.indexOf("changeCanvasSnapshot")).toBeLessThan(names.indexOf("sendOpsReceipts"));
+  expect(changes()[0]?.nodes?.ids).toEqual(["new"]);
+  await ask("unknown", { type: "add_node" });
+  expect(agent.argumentsOf("sendOpsReceipts")).toMatchObject([
+    [
+      "s",
+      "r",
+      [
+        { opIndex: 0, status: "applied", nodeIds: ["new"] },
+        { opIndex: 1, status: "invalid" },
+      ],
+    ],
+    ["unknown", "r", [{ opType: "add_node", status: "skipped", reason: "无法定位会话画布" }]],
+  ]);
+});
+
+test("while the agent works, everything that its tools read is told as it changes", async () => {
+  const bridge = createCanvasBridge(agent.bridge);
+  useAgentSessionsStore.getState().upsert(sessionOf("s", canvasId, { status: "running" }));
+  bridge.follow();
+  await vi.waitFor(() => expect(lists("setProjects")).toMatchObject([[{ canvases: [{ canvasId, nodeCount: 0 }] }]]));
+  canvasHost(canvasId).setNodes(() => [node("n")]);
+  const target = { projectId: "p", canvasId, nodeId: "n" };
+  const task = { id: "t", status: "pending", submittedAt: 1, deadlineAt: 2, target } as never;
+  useRemoteTaskStore.setState({ tasks: [task] });
+  await vi.waitFor(() => {
+    expect(lists("setProjects").at(-1)).toMatchObject([{ canvases: [{ nodeCount: 1 }] }]);
+    expect(lists("setGenerationStatus").at(-1)).toMatchObject([{ nodeId: "n", status: "pending", terminal: false }]);
+    expect(changes().at(-1)?.nodes?.ids).toEqual(["n"]);
+  });
+  useAgentSessionsStore.getState().setStatus("s", "idle");
+  await new Promise((resolve) => setTimeout(resolve, 700));
+  const told = agent.calls.length;
+  canvasHost(canvasId).setNodes(() => []);
+  await new Promise((resolve) => setTimeout(resolve, 700));
+  expect(agent.calls).toHaveLength(told);
+});

@@ -1,0 +1,100 @@
+import { applyAgentOps } from "../../canvas/agent/apply-agent-ops.ts";
+import { importAttachment } from "../../canvas/agent/import-attachment.ts";
+import { canvasHost } from "../../canvas/open/canvas-host.ts";
+import { fieldsOf, isText } from "../../lib/agent/plain.ts";
+import type { AgentSessionEnvelope } from "../../lib/desktop/agent.ts";
+import type { AgentAttachmentImport } from "../../lib/desktop/agent-canvas.ts";
+import type { AgentBridge } from "../../lib/desktop/types.ts";
+import { scriptOf, withScript } from "../../project/model/script-node.ts";
+import type { CanvasOpReceipt } from "../../types/canvas.ts";
+import type { ScriptRecord } from "../../types/script.ts";
+import { notify } from "../../ui/controls/notify.tsx";
+import { busyCanvases, useAgentSessionsStore } from "../state/sessions-store.ts";
+import { createTeller } from "./teller.ts";
+
+const PULSE_MS = 300;
+
+/** Between the agent in the host and the canvases of this page. */
+export function createCanvasBridge(agent: AgentBridge) {
+  const teller = createTeller(agent);
+  let pulse: ReturnType<typeof setInterval> | undefined;
+  let listing: Promise<unknown> | undefined;
+
+  // When the connection breaks, the next time tells all of it.
+  const tell = (canvasIds: Iterable<string>) => teller.tell(canvasIds).catch(teller.renewLists);
+
+  async function canvasOf(sessionId: string): Promise<string | undefined> {
+    const find = () =>
+      useAgentSessionsStore.getState().sessions.find((session) => session.sessionId === sessionId)?.scope.canvasId;
+    if (find()) return find();
+    listing ??= agent
+      .listSessions()
+      .then(useAgentSessionsStore.getState().setListed, () => undefined)
+      .finally(() => {
+        listing = undefined;
+      });
+    await listing;
+    return find();
+  }
+
+  async function answerOps(sessionId: string, ops: readonly unknown[]): Promise<CanvasOpReceipt[]> {
+    const canvasId = await canvasOf(sessionId);
+    if (canvasId === undefined) {
+      const typeOf = (op: unknown) => [fieldsOf(op)?.type].find(isText) ?? "unknown";
+      return ops.map((op, opIndex) => ({
+        ...{ opIndex, opType: typeOf(op), status: "skipped" },
+        reason: "无法定位会话画布",
+      }));
+    }
+    const receipts = await applyAgentOps(canvasId, ops);
+    // The agent's next call looks at the canvas as it is now.
+    await tell([canvasId]);
+    return receipts;
+  }
+
+  return {
+    /** Called before each prompt. */
+    async tellCanvas(canvasId: string): Promise<void> {
+      teller.renewLists();
+      await tell([canvasId]);
+    },
+
+    /** Keeps telling for as long as the agent works somewhere, whatever the user looks at. */
+    follow(): void {
+      pulse ??= setInterval(() => {
+        const canvasIds = busyCanvases(useAgentSessionsStore.getState());
+        void tell(canvasIds);
+        if (canvasIds.size > 0) return;
+        clearInterval(pulse);
+        pulse = undefined;
+      }, PULSE_MS);
+    },
+
+    async route({ sessionId, kind, payload }: AgentSessionEnvelope): Promise<void> {
+      const { ops, requestId, attachment } = fieldsOf(payload) ?? {};
+      if (kind === "ops" && Array.isArray(ops)) {
+        const receipts = await answerOps(sessionId, ops);
+        if (isText(requestId)) await agent.sendOpsReceipts(sessionId, requestId, receipts);
+      }
+      if (kind === "attachment_import" && attachment) {
+        const canvasId = await canvasOf(sessionId);
+        if (canvasId === undefined) return;
+        await importAttachment(canvasId, attachment as AgentAttachmentImport["attachment"]).catch((error: Error) =>
+          notify("error", error.message),
+        );
+      }
+    },
+
+    /** No script goes on waiting for an agent that has ended without writing a shot. */
+    restScripts(canvasId: string): void {
+      const host = canvasHost(canvasId);
+      const waiting = host.getNodes().filter((node) => scriptOf(node)?.output.status === "generating");
+      const rest = ({ output, ...script }: ScriptRecord): ScriptRecord => ({
+        ...script,
+        output: { ...output, status: "idle" },
+      });
+      for (const { id } of waiting) host.setNodes((nodes) => withScript(nodes, id, rest));
+    },
+  };
+}
+export type CanvasBridge = ReturnType<typeof createCanvasBridge>;

@@ -1,0 +1,35 @@
+import { drawJpeg } from "./normalize-reference.ts";
+
+const MAX_EDGE = 2048;
+const SMALL_EDGE = 1024;
+const TARGET_BYTES = 512_000;
+
+/** Formats that every model with eyes can read. */
+export const SEEN_BY_MODELS = ["image/png", "image/jpeg", "image/webp", "image/gif"];
+
+export interface ViewImage {
+  blob: Blob;
+  width: number;
+  height: number;
+}
+
+/** A picture small enough to be looked at by a model; itself when a JPEG of it would not be smaller. */
+export async function toViewImage(original: Blob): Promise<ViewImage> {
+  const bitmap = await createImageBitmap(original, { imageOrientation: "from-image" });
+  const { width, height } = bitmap;
+  const edge = Math.max(width, height);
+  const draw = async (longest: number, quality: number): Promise<ViewImage> => {
+    const scale = Math.min(1, longest / edge);
+    const size = { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) };
+    return { ...size, blob: await drawJpeg(bitmap, size.width, size.height, quality) };
+  };
+  try {
+    let view = await draw(MAX_EDGE, 0.8);
+    if (view.blob.size > TARGET_BYTES) view = await draw(MAX_EDGE, 0.6);
+    if (view.blob.size > TARGET_BYTES) view = await draw(SMALL_EDGE, 0.7);
+    const isBetter = view.blob.size < original.size || !SEEN_BY_MODELS.includes(original.type);
+    return isBetter ? view : { blob: original, width, height };
+  } finally {
+    bitmap.close();
+  }
+}
