@@ -91,24 +91,26 @@ export function ImageBody({ node, isExpanded }: { node: CanvasNode; isExpanded: 
         )}
       </div>
       {/* On a narrow picture the count takes a line of its own. */}
-      <div className="pointer-events-none absolute inset-x-2 top-2 z-10 flex flex-wrap gap-1">
-        {primary?.status === "error" && <FailedItemActions node={node} item={primary} />}
-        {primary?.content && (
-          <NodeButton icon={Download} className="node-on-hover" onClick={() => void downloadItem(node, primary.id)}>
-            {t("common.download")}
-          </NodeButton>
-        )}
-        {isStack && (
-          <StackToggle
-            nodeId={node.id}
-            isExpanded={isExpanded}
-            label={t(isExpanded ? "canvas.node.batchExpanded" : "canvas.node.batchCollapsed")}
-            className="ml-auto"
-          >
-            {t("canvas.controls.images", { count: images.length })}
-          </StackToggle>
-        )}
-      </div>
+      {primary && (
+        <div className="pointer-events-none absolute inset-x-2 top-2 z-10 flex flex-wrap gap-1">
+          {primary.status === "error" && <FailedItemActions node={node} item={primary} />}
+          {primary.content && (
+            <NodeButton icon={Download} className="node-on-hover" onClick={() => void downloadItem(node, primary.id)}>
+              {t("common.download")}
+            </NodeButton>
+          )}
+          {isStack && (
+            <StackToggle
+              nodeId={node.id}
+              isExpanded={isExpanded}
+              label={t(isExpanded ? "canvas.node.batchExpanded" : "canvas.node.batchCollapsed")}
+              className="ml-auto"
+            >
+              {t("canvas.controls.images", { count: images.length })}
+            </StackToggle>
+          )}
+        </div>
+      )}
       {isStack &&
         isExpanded &&
         images
