@@ -1,0 +1,82 @@
+import { beforeAll, expect, test } from "vitest";
+import { setUiLanguage } from "../../ui/i18n/runtime.ts";
+import { cropImage, drawMask, measureImage, shrinkImage, splitImage, upscaleImage } from "./image-work.ts";
+
+beforeAll(() => setUiLanguage("en-US"));
+
+/** Red on the left, blue on the right, and a transparent corner at the upper left. */
+async function picture(width: number, height: number): Promise<Blob> {
+  const surface = new OffscreenCanvas(width, height);
+  const context = surface.getContext("2d");
+  if (!context) throw new Error("no surface");
+  context.fillStyle = "red";
+  context.fillRect(0, 0, width / 2, height);
+  context.fillStyle = "blue";
+  context.fillRect(width / 2, 0, width / 2, height);
+  context.clearRect(0, 0, width / 10, height / 10);
+  return surface.convertToBlob();
+}
+
+async function pixelsOf(blob: Blob) {
+  const bitmap = await createImageBitmap(blob);
+  const context = new OffscreenCanvas(bitmap.width, bitmap.height).getContext("2d");
+  context?.drawImage(bitmap, 0, 0);
+  const at = (x: number, y: number) => [...(context?.getImageData(x, y, 1, 1).data ?? [])];
+  return {
+    width: bitmap.width,
+    height: bitmap.height,
+    at,
+    all: context?.getImageData(0, 0, bitmap.width, bitmap.height).data,
+  };
+}
+const RED = [255, 0, 0, 255];
+const BLUE = [0, 0, 255, 255];
+
+test("a picture is cropped, cut and enlarged, and stays transparent where it was", async () => {
+  const photo = await picture(100, 50);
+  const crop = await cropImage(photo, { x: 0.4, y: 0, width: 0.2, height: 1 });
+  const cropped = await pixelsOf(crop.blob);
+  expect(cropped).toMatchObject({ width: 20, height: 50 });
+  expect([crop.width, crop.blob.type, cropped.at(9, 5), cropped.at(10, 5)]).toEqual([20, "image/png", RED, BLUE]);
+
+  const tiles = await splitImage(photo, { horizontalLines: [0.5], verticalLines: [0.5] });
+  expect(tiles.map(({ row, column, width }) => [row, column, width])).toEqual([
+    [0, 0, 50],
+    [0, 1, 50],
+    [1, 0, 50],
+    [1, 1, 50],
+  ]);
+  expect((await pixelsOf(tiles[3]?.blob ?? photo)).at(0, 0)).toEqual(BLUE);
+
+  const large = await pixelsOf((await upscaleImage(photo, { targetLongEdge: 450, algorithm: "high" })).blob);
+  expect([large.width, large.height, large.at(2, 2), large.at(100, 100)]).toEqual([450, 225, [0, 0, 0, 0], RED]);
+});
+
+test("a drawing made of lines is measured and cropped like a photograph", async () => {
+  const drawing = new Blob(
+    [`<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 40 20"><rect width="40" height="20" fill="red"/></svg>`],
+    { type: "image/svg+xml" },
+  );
+  const { width, height } = await measureImage(drawing);
+  expect(width).toBe(height * 2);
+  const crop = await pixelsOf((await cropImage(drawing, { x: 0, y: 0, width: 1, height: 0.5 })).blob);
+  expect([crop.width, crop.at(5, 5)]).toEqual([width, RED]);
+});
+
+test("a mask is a PNG of the picture's size with two kinds of pixels", async () => {
+  const size = { width: 120, height: 80 };
+  const dot = { mode: "paint", size: 21, points: [{ x: 60, y: 40 }] } as const;
+  const mask = await pixelsOf((await drawMask(size, [dot])) ?? new Blob());
+  expect(mask).toMatchObject(size);
+  expect([mask.at(60, 40)[3], mask.at(0, 0)]).toEqual([0, [255, 255, 255, 255]]);
+  expect(new Set(mask.all?.filter((_, i) => i % 4 === 3))).toEqual(new Set([0, 255]));
+  expect(await drawMask(size, [dot, { ...dot, mode: "erase" }])).toBeNull();
+});
+
+test("what can't be read fails in words, and the next picture is read again", async () => {
+  const broken = new Blob(["no picture"], { type: "image/png" });
+  await expect(cropImage(broken, { x: 0, y: 0, width: 1, height: 1 })).rejects.toThrow("Failed to read image");
+  await expect(measureImage(broken)).rejects.toThrow("Failed to read image");
+  const small = await shrinkImage(await picture(300, 100), { width: 30, height: 10 });
+  expect([small.type, await measureImage(small)]).toEqual(["image/webp", { width: 30, height: 10 }]);
+});

@@ -1,0 +1,114 @@
+import type { Size } from "../../types/canvas.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
+import type {
+  CropRect,
+  GridSplitSpec,
+  GridTile,
+  ImageReply,
+  ImageRequest,
+  ImageSource,
+  ImageTask,
+  ImageTasks,
+  MadePicture,
+  MaskStroke,
+  UpscaleSpec,
+} from "./contract.ts";
+
+// All work on pixels is done in workers: a photograph would hold the page for seconds. Whatever goes wrong there ends
+// as the one error that a user can read.
+
+interface ImageWorker {
+  ask(source: ImageSource, task: ImageTask): Promise<unknown>;
+  end(): void;
+}
+
+function startWorker(): ImageWorker {
+  const worker = new Worker(new URL("./image-worker.ts", import.meta.url), { type: "module", name: "images" });
+  const waiting = new Map<number, (reply: ImageReply) => void>();
+  let last = 0;
+  const failAll = () => {
+    for (const [id, take] of waiting) take({ id, failed: true });
+    end();
+  };
+  const end = () => {
+    worker.terminate();
+    if (shared === it) shared = undefined;
+  };
+  worker.onerror = failAll;
+  worker.onmessageerror = failAll;
+  worker.onmessage = ({ data }: MessageEvent<ImageReply>) => waiting.get(data.id)?.(data);
+  const it: ImageWorker = {
+    end,
+    ask(source, task) {
+      last += 1;
+      const request: ImageRequest = { id: last, source, task };
+      return new Promise((resolve, reject) => {
+        waiting.set(request.id, (reply) => {
+          waiting.delete(request.id);
+          if ("answer" in reply) resolve(reply.answer);
+          else reject(new Error(translate("common.imageReadFailed")));
+        });
+        worker.postMessage(request, source instanceof ImageBitmap ? [source] : []);
+      });
+    },
+  };
+  return it;
+}
+
+let shared: ImageWorker | undefined;
+type Answer<T extends ImageTask> = ImageTasks[T["kind"]]["answer"];
+
+/** Small tasks come by the hundred and share a worker; what fills the memory gets one of its own, and gives it back. */
+async function inWorker<T extends ImageTask>(source: ImageSource, task: T): Promise<Answer<T>> {
+  if (task.kind === "measure" || task.kind === "shrink") {
+    shared ??= startWorker();
+    return (await shared.ask(source, task)) as Answer<T>;
+  }
+  const own = startWorker();
+  try {
+    return (await own.ask(source, task)) as Answer<T>;
+  } finally {
+    own.end();
+  }
+}
+
+/** Drawings made of lines exist for the page alone, which turns them into pixels. */
+async function sourceOf(file: Blob): Promise<ImageSource> {
+  if (file.type !== "image/svg+xml") return file;
+  const image = new Image();
+  image.src = URL.createObjectURL(file);
+  try {
+    await image.decode();
+    const surface = new OffscreenCanvas(image.naturalWidth, image.naturalHeight);
+    surface.getContext("2d")?.drawImage(image, 0, 0, surface.width, surface.height);
+    return surface.transferToImageBitmap();
+  } catch (error) {
+    console.error("[images] a drawing can't be read:", error);
+    throw new Error(translate("common.imageReadFailed"));
+  } finally {
+    URL.revokeObjectURL(image.src);
+  }
+}
+
+/** The size of a picture, upright. */
+export const measureImage = async (file: Blob): Promise<Size> => inWorker(await sourceOf(file), { kind: "measure" });
+
+/** A small WebP copy of exactly that size. */
+export const shrinkImage = async (file: Blob, { width, height }: Size): Promise<Blob> =>
+  inWorker(await sourceOf(file), { kind: "shrink", width, height });
+
+export const cropImage = async (file: Blob, rect: CropRect): Promise<MadePicture> =>
+  inWorker(await sourceOf(file), { kind: "crop", rect });
+
+export const splitImage = async (file: Blob, spec: GridSplitSpec): Promise<GridTile[]> =>
+  inWorker(await sourceOf(file), { ...spec, kind: "split" });
+
+export const upscaleImage = async (file: Blob, spec: UpscaleSpec): Promise<MadePicture> =>
+  inWorker(await sourceOf(file), { ...spec, kind: "upscale" });
+
+/**
+ * The mask for a picture of that size, a PNG that is transparent where it was painted and white elsewhere; null when
+ * nothing is painted.
+ */
+export const drawMask = ({ width, height }: Size, strokes: readonly MaskStroke[]): Promise<Blob | null> =>
+  inWorker(null, { kind: "mask", width, height, strokes });
