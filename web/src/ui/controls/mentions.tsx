@@ -4,6 +4,7 @@ import { AnchoredPopover } from "./anchored-popover.tsx";
 import { cn } from "./cn.ts";
 import { isImeComposing } from "./editable/keyboard.ts";
 import { Z_LAYERS } from "./layers.ts";
+import type { PopoverPlacement } from "./popover-placement.ts";
 
 /** A press on the list takes the focus first. */
 const CLOSE_DELAY = 120;
@@ -25,10 +26,21 @@ export interface MentionGroup<M extends Mention = Mention> {
   mentions: readonly M[];
 }
 
+/** Makes the list a menu: it stays open when nothing matches, and Enter takes only a row that the user went to. */
+export interface MentionMenu {
+  title: string;
+  /** Stands in the place of the rows when there are none. */
+  empty: string;
+  /** What it hangs from, in the place of the text box. */
+  anchor: RefObject<HTMLElement | null>;
+  placement: PopoverPlacement;
+}
+
 export interface MentionPickerOptions<M extends Mention> {
   /** The text box, or what holds it: the list hangs from it, and closes when the focus leaves it. */
   anchor: RefObject<HTMLElement | null>;
   groups: readonly MentionGroup<M>[];
+  menu?: MentionMenu;
   onChoose(mention: M): void;
 }
 
@@ -59,6 +71,7 @@ function matching<M extends Mention>(groups: readonly MentionGroup<M>[], query: 
 export function useMentionPicker<M extends Mention>({
   anchor,
   groups,
+  menu,
   onChoose,
 }: MentionPickerOptions<M>): MentionPicker {
   const [shown, draw] = useState(CLOSED);
@@ -104,30 +117,39 @@ export function useMentionPicker<M extends Mention>({
   return {
     type(query) {
       // The caret is also told of when it has not moved: the chosen row stays.
-      if (query !== now.current.query) show({ query, row: 0 });
+      if (query !== now.current.query) show({ query, row: menu ? -1 : 0 });
     },
     takeKey(event) {
+      if (now.current.query === null || isImeComposing(event)) return false;
       const { rows, row } = rowsNow();
+      if (rows.length === 0 && !menu) return false;
       const active = rows[row];
-      if (!active || isImeComposing(event)) return false;
       const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-      if (step) show({ ...now.current, row: (row + step + rows.length) % rows.length });
-      else if (event.key === "Enter") choose(active);
+      const next = row < 0 && step === -1 ? rows.length - 1 : row + (step ?? 0);
+      if (step) show({ ...now.current, row: rows.length > 0 ? (next + rows.length) % rows.length : -1 });
+      else if (event.key === "Enter" || (menu && event.key === "Tab")) active && choose(active);
       else if (event.key === "Escape") close();
       else return false;
       return true;
     },
     list: (
       <AnchoredPopover
-        open={all.length > 0}
-        anchorRef={anchor}
-        placement="bottomLeft"
-        width={256}
+        open={all.length > 0 || (isOpen && menu !== undefined)}
+        anchorRef={menu?.anchor ?? anchor}
+        placement={menu?.placement ?? "bottomLeft"}
+        width={menu ? 320 : 256}
         padding={4}
         z={Z_LAYERS.dropdown}
         ariaLabel="mention candidates"
         onOpenChange={(open) => !open && close()}
       >
+        {menu && (
+          <div className="flex items-center justify-between px-2 pt-1.5 pb-1 text-(--canvas-muted) text-xs">
+            <span>{menu.title}</span>
+            <span className="tabular-nums">{all.length}</span>
+          </div>
+        )}
+        {menu && all.length === 0 && <p className="px-2 pt-1 pb-2 text-(--canvas-muted) text-[13px]">{menu.empty}</p>}
         <MentionList groups={matches} active={all[Math.min(shown.row, all.length - 1)]} onChoose={choose} />
       </AnchoredPopover>
     ),
