@@ -13,16 +13,17 @@ export function connectToHost(): BridgeTransport {
   const calls = new Map<number, { resolve: (value: unknown) => void; reject: (error: Error) => void }>();
   const pushes = createListeners<(...args: unknown[]) => void>();
   const requests = createListeners<(message: unknown, port: BridgePort) => void>();
-  const early: Frame<Blob>[] = [];
+  const early: Frame[] = [];
   let relay: MessagePort | null = null;
   let lastCall = 0;
 
   const post = (message: FromPage) => {
     // Only calls: all other messages keep their order, and parcels arrive when they can.
-    const large: Uint8Array<ArrayBuffer>[] | undefined = message[0] === "call" ? [] : undefined;
+    const large: Uint8Array[] | undefined = message[0] === "call" ? [] : undefined;
     const { buffer } = encode(message, large);
-    const frame = { frame: buffer, parcels: large?.map((bytes) => new Blob([bytes])) ?? [] };
-    if (relay) relay.postMessage(frame, [buffer]);
+    // A copy: the page goes on with its own bytes. No blobs: the browser counts them until they are collected.
+    const frame = { frame: buffer, parcels: large?.map((bytes) => new Uint8Array(bytes).buffer) ?? [] };
+    if (relay) handOver(relay, frame);
     else early.push(frame);
   };
 
@@ -60,7 +61,7 @@ export function connectToHost(): BridgeTransport {
 
   onRelay((port) => {
     relay = port;
-    port.onmessage = ({ data }: MessageEvent<Frame<ArrayBuffer> | null>) => {
+    port.onmessage = ({ data }: MessageEvent<Frame | null>) => {
       if (data) receive(decode(new Uint8Array(data.frame), data.parcels) as ToPage);
       else {
         failCalls();
@@ -68,7 +69,7 @@ export function connectToHost(): BridgeTransport {
         port.postMessage(null);
       }
     };
-    for (const frame of early.splice(0)) port.postMessage(frame, [frame.frame]);
+    for (const frame of early.splice(0)) handOver(port, frame);
   });
 
   return {
@@ -84,6 +85,8 @@ export function connectToHost(): BridgeTransport {
     onPortRequest: requests.add,
   };
 }
+
+const handOver = (port: MessagePort, message: Frame) => port.postMessage(message, [message.frame, ...message.parcels]);
 
 /** Gives the page one object that it can neither change nor replace. */
 export function exposeToPage(name: string, value: object): void {

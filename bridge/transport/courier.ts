@@ -1,4 +1,5 @@
 import type { Frame } from "./messages.ts";
+import { carryLoad, createPorters, type Load } from "./porters.ts";
 
 /** After so many frames the host hears how far the page is, and forgets what it kept for a broken connection. */
 const FRAMES_PER_RECEIPT = 10;
@@ -8,24 +9,26 @@ const RETRY_MS = 200;
  * Carries frames between page and host in a thread of its own, so that a film on its way never holds up the page. Their
  * parcels go beside the socket, as plain bodies of HTTP: a text on the socket names those of the frame after it.
  */
-addEventListener("message", ({ data, ports: [page] }: MessageEvent<string>) => page && carry(data, page), {
-  once: true,
+addEventListener("message", ({ data, ports: [page] }: MessageEvent<string | Load>) => {
+  if (typeof data === "object") void carryLoad(data);
+  else if (page) carry(data, page);
 });
 
 function carry(address: string, page: MessagePort): void {
   const parcelAddress = (name: string) => `${address.replace("ws:", "http:")}/${name}`;
+  const sendOut = createPorters();
   let open: WebSocket | null = null;
   let visibility = "";
   /** Frames of the host since the page was loaded, over all connections. */
   let received = 0;
-  const waiting: Frame<Blob>[] = [];
+  const waiting: Frame[] = [];
   /** False after a loss, until the page has heard of it: the calls that it sent before then have failed there. */
   let informed = true;
 
-  function send(socket: WebSocket, { frame, parcels }: Frame<Blob>) {
-    const sendParcel = (body: Blob) => {
+  function send(socket: WebSocket, { frame, parcels }: Frame) {
+    const sendParcel = (bytes: ArrayBuffer) => {
       const name = crypto.randomUUID();
-      fetch(parcelAddress(name), { method: "POST", body }).catch(() => socket.close());
+      sendOut({ address: parcelAddress(name), bytes }, () => socket.close());
       return name;
     };
     if (parcels.length > 0) socket.send(JSON.stringify(parcels.map(sendParcel)));
@@ -67,7 +70,7 @@ function carry(address: string, page: MessagePort): void {
     };
   }
 
-  page.onmessage = ({ data }: MessageEvent<Frame<Blob> | null>) => {
+  page.onmessage = ({ data }: MessageEvent<Frame | null>) => {
     if (!data) informed = true;
     else if (!informed) return;
     else if (open) send(open, data);

@@ -14,8 +14,8 @@ export type ToPage =
 /** The message with which the relay hands its port to the page's own world. */
 export const HANDSHAKE = "lumavane:bridge";
 
-/** A message on its way through the page's threads: parcels go out as files and come in as plain memory. */
-export interface Frame<Parcel = ArrayBuffer | Blob> {
+/** A message on its way through the page's threads, which hand its memory over to each other. */
+export interface Frame {
   frame: ArrayBuffer;
-  parcels: Parcel[];
+  parcels: ArrayBuffer[];
 }

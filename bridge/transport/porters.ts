@@ -1,0 +1,55 @@
+/** One large byte array of the page, and where the host takes it. */
+export interface Load {
+  address: string;
+  bytes: ArrayBuffer;
+}
+
+interface Arrival {
+  address: string;
+  hasArrived: boolean;
+}
+
+/** What one thread carries before another takes over. */
+const FULL_DAY = 30_000_000;
+
+/**
+ * Sends loads to the host as blobs: of plain bytes, everyone who watches the page's requests gets a text, and with a
+ * film the page ends. But the browser keeps a blob until the thread that made it collects its memory, and one that only
+ * passes things on hardly ever does. So these threads carry some files and end. They run the courier's script.
+ */
+export function createPorters(): (load: Load, onFailure: () => void) => void {
+  let current: { take(load: Load, onFailure: () => void): void } | null = null;
+
+  function hire() {
+    const worker = new Worker(location.href);
+    const underWay = new Map<string, () => void>();
+    let carried = 0;
+    worker.onmessage = ({ data: { address, hasArrived } }: MessageEvent<Arrival>) => {
+      if (!hasArrived) underWay.get(address)?.();
+      underWay.delete(address);
+      if (carried >= FULL_DAY && underWay.size === 0) worker.terminate();
+    };
+    return {
+      take(load: Load, onFailure: () => void) {
+        underWay.set(load.address, onFailure);
+        carried += load.bytes.byteLength;
+        if (carried >= FULL_DAY) current = null;
+        worker.postMessage(load, [load.bytes]);
+      },
+    };
+  }
+
+  return (load, onFailure) => {
+    current ??= hire();
+    current.take(load, onFailure);
+  };
+}
+
+/** The work of such a thread. */
+export async function carryLoad({ address, bytes }: Load): Promise<void> {
+  const hasArrived = await fetch(address, { method: "POST", body: new Blob([bytes]) }).then(
+    () => true,
+    () => false,
+  );
+  postMessage({ address, hasArrived } satisfies Arrival);
+}
