@@ -122,6 +122,12 @@ test("Space moves the view after a click on the tool's button, and presses it wh
   expect([state().tool, tool()]).toEqual(["select", "select"]);
   await userEvent.keyboard("{Tab}{Shift>}{Tab}{/Shift} ");
   expect(state().tool).toBe("pan");
+  await userEvent.keyboard(" ");
+  canvas.dispose();
+  await show([]);
+  expect(state().tool).toBe("select");
+  await page.getByRole("button", { name: "Select", exact: true }).last().click();
+  expect(state().tool).toBe("pan");
 });
 
 test("on a narrow stack the count leaves the other buttons their place", async () => {

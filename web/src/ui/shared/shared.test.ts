@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { buildFileTree } from "./file-tree.ts";
-import { clampCanvasImageCount, formatByteSize } from "./format.ts";
+import { clampCanvasImageCount, firstCharacters, formatByteSize } from "./format.ts";
 import { useHomeDraftStore } from "./home-draft-store.ts";
 import { stripThinkBlocks } from "./strip-think-blocks.ts";
 import { isVersionNewer } from "./versions.ts";
@@ -48,4 +48,9 @@ test("files that finish loading after a reset don't reach the new draft", () => 
   appendAttachments(draftId + 1, [file]);
   expect(useHomeDraftStore.getState().attachments).toEqual([file]);
   resetDraft();
+});
+
+test("the beginning of a text doesn't end in half a character", () => {
+  expect(firstCharacters("a👨‍👩‍👧🇫🇷b", 2)).toBe("a👨‍👩‍👧");
+  expect(firstCharacters("ab", 32)).toBe("ab");
 });
