@@ -1,6 +1,7 @@
 import { homedir } from "node:os";
 import { ACCOUNT, APP_RELEASE, INITIAL_RELEASE_STATE } from "#lib/desktop/account.ts";
 import { TASKS } from "#lib/desktop/tasks.ts";
+import { startAgentCanvas } from "./agent/canvas/start.ts";
 import { startAgent } from "./agent/start.ts";
 import { startAssets } from "./assets/start.ts";
 import { messageOf, noArguments } from "./channels.ts";
@@ -37,8 +38,9 @@ export async function startHost(shell: Shell, system: HostProcess, home = homedi
 
     // The order of the rooms: account, managed models, skills, files, agent, network, releases.
     door.handle(ACCOUNT.getState, noArguments, () => ({ state: "signed-out" }));
-    await rooms.open(startAssets(host));
-    await rooms.open(startAgent(host));
+    const { library } = await rooms.open(startAssets(host));
+    const canvas = await rooms.open(startAgentCanvas(host, library));
+    await rooms.open(startAgent(host, { canvas }));
     await rooms.open(startFetchProxy(host));
     door.handle(APP_RELEASE.getState, noArguments, () => INITIAL_RELEASE_STATE);
 

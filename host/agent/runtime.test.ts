@@ -165,10 +165,13 @@ test("a wait for generations ends at the look that finds one failed", async () =
     }) as WaitEntry;
   const agent = await startAgent({
     clock,
-    waitStatus: async () => ({
-      ok: true,
-      entries: [entry("film", "running"), entry("picture", clock.now() < 12_000 ? "running" : "failed")],
-    }),
+    canvas: {
+      tools: () => [],
+      waitStatus: () => async () => ({
+        ok: true,
+        entries: [entry("film", "running"), entry("picture", clock.now() < 12_000 ? "running" : "failed")],
+      }),
+    },
   });
   const wait = (args: object) => ({ calls: [{ name: "wait", args: { reason: "films", ...args } }] });
   agent.plan(wait({ seconds: 300, nodeIds: ["film", "picture"] }), { say: "One failed." });

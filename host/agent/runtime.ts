@@ -3,7 +3,7 @@ import { createApprovalGate } from "./extensions/approvals.ts";
 import { ASK_USER_TOOL_SUMMARY, createQuestionExtension } from "./extensions/questions.ts";
 import { createSessionExtension } from "./extensions/session.ts";
 import { createWaitExtension, WAIT_TOOL_SUMMARY } from "./extensions/wait.ts";
-import type { WaitClock, WaitStatusSource } from "./extensions/wait-for-nodes.ts";
+import type { WaitClock } from "./extensions/wait-for-nodes.ts";
 import type { AgentModels } from "./models/resolve.ts";
 import { createSessionToolSelection } from "./sessions/tool-selection.ts";
 import type {
@@ -23,8 +23,6 @@ export interface RuntimeParts {
   send: SendEnvelope;
   canvas?: AgentCanvas | undefined;
   knowledge?: Pick<AgentKnowledge, "tools"> | undefined;
-  /** What is known of generations; without it the agent can wait for the clock alone. */
-  waitStatus?: WaitStatusSource | undefined;
   clock?: WaitClock | undefined;
 }
 
@@ -57,7 +55,7 @@ export function createRuntimeFactory(parts: RuntimeParts): CreateRuntime {
         extensionFactories: [
           createSessionExtension(state, parts.send),
           createQuestionExtension(ui),
-          createWaitExtension({ status: parts.waitStatus, clock: parts.clock }),
+          createWaitExtension({ status: parts.canvas?.waitStatus(state), clock: parts.clock }),
           createApprovalGate(state, parts.approvals),
         ],
         noExtensions: true,

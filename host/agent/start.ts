@@ -59,7 +59,6 @@ export async function startAgent(
       send,
       canvas,
       knowledge,
-      waitStatus: canvas?.waitStatus,
     }),
     dispatch: dispatchPrompt,
     knowledge,

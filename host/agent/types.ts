@@ -126,8 +126,8 @@ export interface AgentSkills {
 
 /** The canvas as the agent works on it. */
 export interface AgentCanvas {
-  /** What is known of generations, for the agent's waits. */
-  waitStatus: WaitStatusSource;
+  /** What is known of the generations on a session's canvas, for its waits. */
+  waitStatus(state: SessionRuntimeState): WaitStatusSource;
   tools(state: SessionRuntimeState, session: () => AgentSession | undefined): ToolDefinition[];
 }
 

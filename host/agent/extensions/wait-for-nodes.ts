@@ -1,8 +1,8 @@
 import { setTimeout as delay } from "node:timers/promises";
-import type { AgentGenerationTask } from "#lib/desktop/agent.ts";
+import type { GenerationStatusEntry } from "../canvas/generation-status.ts";
 
 /** A generation as the page told it last, or a node of which nothing is known. */
-export type WaitEntry = AgentGenerationTask | { nodeId: string; status: "not_found" };
+export type WaitEntry = GenerationStatusEntry;
 export type WaitStatusSource = (
   nodeIds: readonly string[],
 ) => Promise<{ ok: true; entries: readonly WaitEntry[] } | { ok: false; error: string }>;

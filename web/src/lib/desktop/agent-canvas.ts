@@ -30,7 +30,10 @@ export interface AgentCanvasChange
   isNew?: true;
   nodes?: RecordChanges<AgentCanvasNode>;
   connections?: RecordChanges<Connection>;
-  /** The rest follows, and nothing of it counts before that: packing many nodes at once would hold the page. */
+  /**
+   * The rest follows, and nothing of it counts before that: packing many nodes at once would hold the page. Ids come with
+   * the last piece.
+   */
   isUnfinished?: true;
 }
 

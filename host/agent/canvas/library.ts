@@ -1,0 +1,149 @@
+import { extForMimeType } from "#lib/assets/names.ts";
+import type { LibraryAssetRecord } from "#lib/assets/records.ts";
+import type { LibraryAssetStore } from "../../assets/library-store.ts";
+import { withoutSilenceLimit } from "../../network.ts";
+import { fetchFollowing, isWebAddress } from "../../redirects.ts";
+
+const DOWNLOAD_TIMEOUT_MS = 600_000;
+const MAX_MEDIA_BYTES = 500 * 2 ** 20;
+const MAX_TEXT_BYTES = 2 ** 20;
+const TOO_LARGE = "素材超过 500MB 大小上限";
+
+export interface Page {
+  keyword?: string | undefined;
+  page?: number | undefined;
+  pageSize?: number | undefined;
+}
+/** One page of what matches, and how much matches. */
+export function pageOf<Item>(
+  items: readonly Item[],
+  textOf: (item: Item) => string,
+  { keyword = "", page = 1, pageSize = 20 }: Page,
+): { items: Item[]; total: number } {
+  const wanted = keyword.trim().toLowerCase();
+  const found = items.filter((item) => textOf(item).toLowerCase().includes(wanted));
+  const size = Math.min(100, Math.max(1, pageSize));
+  const start = (Math.max(1, page) - 1) * size;
+  return { items: found.slice(start, start + size), total: found.length };
+}
+
+export type AgentAssetKind = "text" | "image" | "video";
+export interface NewLibraryAsset {
+  kind: AgentAssetKind;
+  title: string;
+  content?: string;
+  imageUrl?: string;
+  videoUrl?: string;
+  tags?: string[];
+  source?: string;
+  note?: string;
+}
+
+/** The user's library as the agent sees it: texts, pictures and films. */
+export function createAgentLibrary(store: LibraryAssetStore, send: typeof fetch) {
+  async function add(asset: NewLibraryAsset, signal?: AbortSignal): Promise<string> {
+    const { kind, title, content = "", tags, source, note } = asset;
+    const described = { title, source: source || "Agent", ...(tags && { tags }), ...(note && { note }) };
+    if (kind === "text") {
+      if (!content.trim()) throw new Error("content 为空");
+      const bytes = new TextEncoder().encode(content);
+      if (bytes.length > MAX_TEXT_BYTES) throw new Error("文本素材超过 1MB 上限");
+      const added = await store.write({
+        ...described,
+        name: `${title || "note"}.md`,
+        mimeType: "text/markdown",
+        bytes,
+      });
+      return added.record.assetId;
+    }
+    const field = kind === "image" ? "imageUrl" : "videoUrl";
+    const address = asset[field];
+    if (!address) throw new Error(`${field} 为空`);
+    if (isLocalPath(address)) return (await store.importPath({ ...described, sourcePath: address })).record.assetId;
+    const { bytes, mimeType, extension } = /^data:/.test(address)
+      ? readDataAddress(address)
+      : await download(send, address, signal);
+    const name = `${title || "asset"}.${extension || extForMimeType(mimeType)}`;
+    const added = await store.write({ ...described, name, mimeType: mimeType || "application/octet-stream", bytes });
+    return added.record.assetId;
+  }
+
+  return {
+    add,
+    async list({ kind = "all", ...page }: Page & { kind?: AgentAssetKind | "all" | undefined }) {
+      const { assets } = await store.list();
+      const shown = assets.filter((asset) => isShown(asset) && (kind === "all" || asset.kind === kind));
+      const { items, total } = pageOf(shown, searchText, page);
+      return { assets: items.map(summaryOf), total };
+    },
+  };
+}
+export type AgentLibrary = ReturnType<typeof createAgentLibrary>;
+
+const isShown = ({ kind }: LibraryAssetRecord) => kind === "text" || kind === "image" || kind === "video";
+const searchText = ({ title, note, source, tags }: LibraryAssetRecord) =>
+  [title, note, source, ...tags].filter(Boolean).join(" ");
+const summaryOf = ({ assetId, kind, title, tags, source, note, createdAt, updatedAt }: LibraryAssetRecord) => ({
+  id: assetId,
+  kind,
+  title,
+  tags,
+  ...(source && { source }),
+  ...(note && { note }),
+  createdAt,
+  updatedAt,
+});
+
+/** A path of this machine; a single letter before the colon is a drive. */
+const isLocalPath = (address: string) => /^(\/|[a-z]:[\\/])/i.test(address);
+
+interface Medium {
+  bytes: Uint8Array;
+  mimeType: string;
+  extension?: string;
+}
+
+function readDataAddress(address: string): Medium {
+  const [whole, mimeType = "", base64, data = ""] = /^data:([^;,]*)(;base64)?,(.*)$/s.exec(address) ?? [];
+  try {
+    if (!whole) throw new Error("unreadable");
+    const bytes = base64 ? Buffer.from(data, "base64") : new TextEncoder().encode(decodeURIComponent(data));
+    return { bytes, mimeType };
+  } catch {
+    throw new Error("无法解析 dataURL");
+  }
+}
+
+async function download(send: typeof fetch, address: string, signal?: AbortSignal): Promise<Medium> {
+  const url = URL.parse(address);
+  if (!isWebAddress(url)) throw new Error("下载失败：只支持 http(s) 地址");
+  const ends = [AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS), ...(signal ? [signal] : [])];
+  const ended = AbortSignal.any(ends);
+  const response = await fetchFollowing(withoutSilenceLimit(send), url, {
+    method: "GET",
+    headers: new Headers(),
+    signal: ended,
+  });
+  const bytes = await readBody(response);
+  const [mimeType = ""] = (response.headers.get("content-type") ?? "").split(";");
+  const [, extension] = /\.([a-z0-9]{1,5})$/i.exec(url.pathname) ?? [];
+  return { bytes, mimeType, ...(extension && { extension: extension.toLowerCase() }) };
+}
+
+/** Ends at the limit: the rest would fill the memory. */
+async function readBody(response: Response): Promise<Uint8Array> {
+  const refuse = async (text: string): Promise<never> => {
+    await response.body?.cancel().catch(() => {});
+    throw new Error(text);
+  };
+  if (!response.ok) return refuse(`下载失败：HTTP ${response.status}`);
+  if (Number(response.headers.get("content-length")) > MAX_MEDIA_BYTES) return refuse(TOO_LARGE);
+  const parts: Uint8Array[] = [];
+  let length = 0;
+  for await (const part of response.body ?? []) {
+    length += part.length;
+    if (length > MAX_MEDIA_BYTES) throw new Error(TOO_LARGE);
+    parts.push(part);
+  }
+  return Buffer.concat(parts, length);
+}

@@ -1,0 +1,48 @@
+import type { ToolDefinition } from "@earendil-works/pi-coding-agent";
+import { AGENT } from "#lib/desktop/agent.ts";
+import type { LibraryAssetStore } from "../../assets/library-store.ts";
+import { pushTo } from "../../channels.ts";
+import type { HostContext } from "../../context.ts";
+import type { AgentCanvas, SessionRuntimeState } from "../types.ts";
+import { reportGenerations } from "./generation-status.ts";
+import { requestCanvasImage } from "./images.ts";
+import { createAgentLibrary } from "./library.ts";
+import { sendOperations } from "./operations.ts";
+import { withSoundOptions } from "./provider-options.ts";
+import { listenToPage } from "./told.ts";
+import { buildCanvasTools } from "./tools/build.ts";
+
+/** The agent's hands on the canvas. The page keeps the canvas: the host knows what it was told, and asks for the rest. */
+export async function startAgentCanvas(
+  host: Pick<HostContext, "door" | "shell" | "windows">,
+  library: LibraryAssetStore,
+): Promise<AgentCanvas & { stop(): void }> {
+  const page = listenToPage(host);
+  const operations = sendOperations(host, pushTo(host.windows.recipients, AGENT.onSessionEvent));
+  const { told } = page;
+  const agentLibrary = createAgentLibrary(library, host.shell.fetch);
+
+  const report = ({ scope: { canvasId } }: SessionRuntimeState, nodeIds?: readonly string[], limit?: number) =>
+    reportGenerations({ canvasId, tasks: told.tasks, snapshot: told.snapshot(canvasId), nodeIds, limit });
+
+  return {
+    waitStatus: (state) => async (nodeIds) => ({ ok: true, entries: report(state, nodeIds) }),
+    tools: (state, session): ToolDefinition[] =>
+      buildCanvasTools({
+        snapshot: () => told.snapshot(state.scope.canvasId),
+        told,
+        emit: async (ops) => operations.emit(state, await withSoundOptions(ops)),
+        generations: (nodeIds, limit) => report(state, nodeIds, limit),
+        readImage: async (request, signal) => {
+          // The user may have changed to a model without eyes since the tool was offered.
+          if (!session()?.model?.input.includes("image")) throw new Error("agent_image_input_unavailable");
+          return requestCanvasImage(host, { scope: state.scope, ...request }, signal);
+        },
+        library: agentLibrary,
+      }),
+    stop() {
+      page.stop();
+      operations.stop();
+    },
+  };
+}

@@ -1,0 +1,38 @@
+import type { ToolDefinition } from "@earendil-works/pi-coding-agent";
+import { createCameraTool } from "./camera.ts";
+import { createEditingTools } from "./editing.ts";
+import { createGenerationTools } from "./generation.ts";
+import { createLibraryTools } from "./library.ts";
+import { createReadingTools } from "./reading.ts";
+import type { CanvasTools } from "./tool.ts";
+
+/** The agent's canvas tools, in the order in which the model reads of them. */
+export function buildCanvasTools(tools: CanvasTools): ToolDefinition[] {
+  const reading = createReadingTools(tools);
+  const editing = createEditingTools(tools);
+  const generation = createGenerationTools(tools);
+  const library = createLibraryTools(tools);
+  return [
+    reading.state,
+    reading.image,
+    createCameraTool(tools),
+    generation.node,
+    editing.apply,
+    reading.selection,
+    editing.select,
+    editing.viewport,
+    editing.update,
+    editing.updateText,
+    editing.delete,
+    editing.connect,
+    editing.create,
+    editing.createTexts,
+    generation.text,
+    generation.run,
+    reading.projects,
+    generation.status,
+    generation.models,
+    library.list,
+    library.add,
+  ];
+}

@@ -1,0 +1,73 @@
+import type { AgentToolResult, ToolDefinition } from "@earendil-works/pi-coding-agent";
+import type { TSchema } from "typebox";
+import type { CanvasImageReadResult, CanvasImageRequest } from "#lib/desktop/agent.ts";
+import type { AgentCanvasOp, AgentCanvasSnapshot } from "#lib/desktop/agent-canvas.ts";
+import type { CanvasOpReceipt } from "../../../../web/src/types/canvas.ts";
+import type { GenerationStatusEntry } from "../generation-status.ts";
+import type { AgentLibrary } from "../library.ts";
+import type { Told } from "../told.ts";
+
+/** What the canvas tools of one session work with. */
+export interface CanvasTools {
+  /** The session's canvas as the page told it last. */
+  snapshot(): AgentCanvasSnapshot;
+  told: Told;
+  /** Sends a list to the canvas. Fails, with nothing sent, when a node would get options that its model doesn't know. */
+  emit(ops: readonly AgentCanvasOp[]): Promise<CanvasOpReceipt[]>;
+  generations(nodeIds?: readonly string[], limit?: number): GenerationStatusEntry[];
+  readImage(request: Omit<CanvasImageRequest, "scope">, signal?: AbortSignal): Promise<CanvasImageReadResult>;
+  library: AgentLibrary;
+}
+
+type Result = AgentToolResult<Record<string, unknown>>;
+export const answer = (text: string): Result => ({ content: [{ type: "text", text }], details: { text } });
+
+interface CanvasTool<Args> extends Pick<ToolDefinition, "name" | "label" | "description" | "parameters"> {
+  promptSnippet: string;
+  /** Changes something, so that the other calls of a turn wait for it: each of them reads the canvas first. */
+  changes?: true;
+  run(args: Args, signal: AbortSignal | undefined): Result | string | Promise<Result | string>;
+}
+
+/** The runtime has checked the arguments by the parameters' schema. */
+export function defineTool<Args>({ run, changes, ...described }: CanvasTool<Args>): ToolDefinition {
+  return {
+    ...described,
+    ...(changes && { executionMode: "sequential" }),
+    async execute(_id, args, signal) {
+      const result = await run(args as Args, signal);
+      return typeof result === "string" ? answer(result) : result;
+    },
+  };
+}
+
+/** What the page made of a list: the given text when all of it was applied. */
+export function outcomeText(receipts: readonly CanvasOpReceipt[], applied: string): string {
+  const failed = receipts.filter(({ status }) => status !== "applied");
+  const reasons = failed.map(({ reason, opType }) => reason || opType);
+  if (failed.length === 0) return applied;
+  if (failed.length === receipts.length) return `操作未生效：${reasons[0]}`;
+  return `已应用 ${receipts.length - failed.length} 条；跳过 ${failed.length} 条：${reasons.join("、")}`;
+}
+
+const described = (description?: string) => (description ? { description } : {});
+export const text = (description?: string): TSchema => ({ type: "string", ...described(description) });
+export const filledText = (description?: string): TSchema => ({ ...text(description), minLength: 1 });
+export const number = (description?: string, limits: object = {}): TSchema => ({
+  type: "number",
+  ...limits,
+  ...described(description),
+});
+export const flag = (description?: string): TSchema => ({ type: "boolean", ...described(description) });
+export const oneOf = (choices: readonly string[], description?: string): TSchema => ({
+  ...text(description),
+  enum: choices,
+});
+export const listOf = (items: TSchema, limits: object = {}): TSchema => ({ type: "array", items, ...limits });
+/** Any record. */
+export const record: TSchema = { type: "object" };
+export const fields = (properties: Record<string, TSchema>, required: readonly string[] = []): TSchema => ({
+  type: "object",
+  properties,
+  required,
+});
