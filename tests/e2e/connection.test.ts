@@ -6,9 +6,10 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { Program } from "../support/program.ts";
 
 let requests = 0;
-/** Never answers. */
-const server = createServer(() => {
-  requests += 1;
+/** Takes files, and never answers anything else. */
+const server = createServer((request, response) => {
+  if (request.method === "POST") request.resume().on("end", () => response.end());
+  else requests += 1;
 });
 let origin: string;
 let program: Program;
@@ -23,16 +24,30 @@ afterAll(async () => {
   server.close();
 });
 
-/** Ends the browser's process for connections, as a crash does; the browser starts another one. */
-async function breakConnections(): Promise<void> {
+/** One of the browser's processes, by a part of its command line. */
+async function findProcess(isWanted: (command: string) => boolean): Promise<number> {
   for (const pid of (await readdir("/proc")).filter((name) => /^\d+$/.test(name))) {
     const command = await readFile(`/proc/${pid}/cmdline`, "utf8").catch(() => "");
-    if (command.includes("network.mojom.NetworkService") && command.includes(program.home)) {
-      return void process.kill(Number(pid), "SIGKILL");
-    }
+    if (command.includes(program.home) && isWanted(command)) return Number(pid);
   }
   throw new Error("The browser has no such process");
 }
+
+/** Ends the browser's process for connections, as a crash does; the browser starts another one. */
+const breakConnections = async () =>
+  void process.kill(await findProcess((command) => command.includes("network.mojom.NetworkService")), "SIGKILL");
+
+test("files that the host has got don't stay in the browser's memory", async () => {
+  const page = await program.page();
+  const browser = await findProcess((command) => !command.includes("--type="));
+  const memory = async () => Number(/Pss:\s+(\d+)/.exec(await readFile(`/proc/${browser}/smaps_rollup`, "utf8"))?.[1]);
+  const before = await memory();
+  await page.evaluate(async (url) => {
+    const body = new Uint8Array(10_000_000);
+    for (let id = 0; id < 30; id += 1) await window.lumavane?.agent.fetch({ id: `${id}`, url, method: "POST", body });
+  }, origin);
+  expect((await memory()) - before).toBeLessThan(150_000);
+});
 
 test("when the connection to the host breaks, calls under way fail with a code and the next ones work", async () => {
   const page = await program.page();

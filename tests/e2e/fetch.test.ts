@@ -1,7 +1,8 @@
 import { once } from "node:events";
 import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { gzipSync } from "node:zlib";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { FetchProxyRequest } from "../../web/src/lib/desktop/network.ts";
 import { Program } from "../support/program.ts";
 
@@ -12,18 +13,35 @@ const film = new Uint8Array(FILM_BYTES).map((_, index) => index % 251);
 const server = createServer(async (request, response) => {
   if (request.url === "/slow") return server.emit("slow", response);
   if (request.url === "/film") return response.end(film);
+  if (request.url === "/bomb") return sendBomb(response);
+  // A service elsewhere that leads to this machine.
+  if (request.headers.host === "models.test") return response.writeHead(302, { location: `${origin}/film` }).end();
   if (request.method !== "POST") return response.writeHead(404).end("nope");
   const chunks: Buffer[] = [];
   for await (const chunk of request) chunks.push(chunk);
   response.end(Buffer.concat(chunks).equals(film) ? "the same film" : "another film");
 });
 
+// It is the program's proxy too, so it can play services elsewhere.
+server.on("connect", (_request, socket) => {
+  socket.write("HTTP/1.1 200 OK\r\n\r\n");
+  server.emit("connection", socket);
+});
+
+/** Ten megabytes that unpack to ten gigabytes. */
+function sendBomb(response: ServerResponse): void {
+  const zeros = gzipSync(Buffer.alloc(2 ** 26));
+  response.writeHead(200, { "Content-Encoding": "gzip" });
+  for (let parts = 0; parts < 160; parts += 1) response.write(zeros);
+  response.end();
+}
+
 let origin: string;
 let program: Program;
 beforeAll(async () => {
   await once(server.listen(0, "127.0.0.1"), "listening");
   origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  program = await Program.start({ env: { REMOTE_MEDIA_ORIGIN: origin } });
+  program = await Program.start({ env: { http_proxy: origin } });
 });
 afterAll(async () => {
   await program?.dispose();
@@ -37,6 +55,17 @@ const ask = async (request: Partial<FetchProxyRequest>) =>
 test("the page gets answers of any server through the host, and refusals with their reason", async () => {
   expect(await ask({ url: `${origin}/none` })).toMatchObject({ status: 404, body: "nope" });
   expect(await ask({ url: origin.replace("//", "//me:pw@") })).toEqual({ id: "a", error: "invalid_fetch_url" });
+});
+
+test("a service elsewhere gets nothing from this machine, and a small packed answer can't fill the memory", async () => {
+  const asked = vi.fn();
+  server.on("request", ({ headers }) => asked(headers.host));
+  for (const responseType of ["bytes", undefined] as const) {
+    expect(await ask({ url: "http://models.test/", responseType })).toHaveProperty("error");
+  }
+  expect(asked.mock.calls.flat()).toEqual(["models.test", "models.test"]);
+  expect(await ask({ url: `${origin}/bomb` })).toEqual({ id: "a", error: "The answer unpacks to more than 512 MB" });
+  expect(await ask({ url: `${origin}/none` })).toMatchObject({ status: 404 });
 });
 
 test("a whole film goes out and comes in unchanged", async () => {
