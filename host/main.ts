@@ -11,6 +11,7 @@ import { createRooms } from "./rooms.ts";
 import type { Shell } from "./shell/types.ts";
 import { DESKTOP_SCHEME, registerDesktopAuthDeepLinks } from "./sign-in-links.ts";
 import { normalizeCount } from "./task-close.ts";
+import { startTextCopies } from "./text-copies/start.ts";
 import { isGrantedPermission } from "./window-rules.ts";
 
 /** The whole program, in the order in which it starts. Settles when the window is there and every channel answers. */
@@ -38,6 +39,7 @@ export async function startHost(shell: Shell, system: HostProcess, home = homedi
 
     // The order of the rooms: account, managed models, skills, files, agent, network, releases.
     door.handle(ACCOUNT.getState, noArguments, () => ({ state: "signed-out" }));
+    await rooms.open(startTextCopies(host));
     const { library } = await rooms.open(startAssets(host));
     const canvas = await rooms.open(startAgentCanvas(host, library));
     await rooms.open(startAgent(host, { canvas }));

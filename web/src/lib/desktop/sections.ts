@@ -7,6 +7,7 @@ import { MANAGED_MODELS } from "./managed-models.ts";
 import { FETCH } from "./network.ts";
 import { SKILLS } from "./skills.ts";
 import { TASKS } from "./tasks.ts";
+import { TEXT_COPIES } from "./text-copies.ts";
 
 /** The sections of the bridge with their channels: methods, types and tests follow from them. */
 export const SECTIONS = {
@@ -20,6 +21,7 @@ export const SECTIONS = {
   tasks: TASKS,
   projectAssets: { ...PROJECT_ASSETS, relocateWorkspace: WORKSPACE.relocateWorkspace },
   libraryAssets: LIBRARY_ASSETS,
+  textCopies: TEXT_COPIES,
 };
 
 type Tables = (typeof SECTIONS)[keyof typeof SECTIONS];

@@ -1,0 +1,65 @@
+import { mkdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { TEXT_COPIES } from "#lib/desktop/text-copies.ts";
+import { SerialQueues } from "#lib/serial-queues.ts";
+import { isMissingError, writeAtomic } from "../assets/files.ts";
+import type { HostContext } from "../context.ts";
+
+const NAME = /^[a-z][a-z-]*$/;
+
+function nameOf(value: unknown): string {
+  if (typeof value !== "string" || !NAME.test(value)) throw new Error("invalid_text_copy");
+  return value;
+}
+
+function bytesOf(value: unknown): Uint8Array {
+  if (!(value instanceof Uint8Array)) throw new Error("invalid_text_copy");
+  return value;
+}
+
+/** Keeps the copies in the data folder, a file each. */
+export async function startTextCopies({ shell, door }: HostContext): Promise<{ stop(): Promise<void> }> {
+  const folder = join(shell.userDataDir, "copies");
+  const place = (name: string) => join(folder, `${name}.json`);
+  const queues = new SerialQueues();
+  const writes = new Set<Promise<void>>();
+
+  function keep(name: string, bytes: Uint8Array): Promise<void> {
+    const write = queues.run(name, async () => {
+      await mkdir(folder, { recursive: true, mode: 0o700 });
+      await writeAtomic(place(name), bytes);
+    });
+    const settled = write.catch(() => {}).then(() => void writes.delete(settled));
+    writes.add(settled);
+    return write;
+  }
+
+  async function read(name: string): Promise<Uint8Array | null> {
+    try {
+      return await readFile(place(name));
+    } catch (error) {
+      if (!isMissingError(error)) console.error("[copies]", error);
+      return null;
+    }
+  }
+
+  const removers = [
+    door.handle(
+      TEXT_COPIES.keep,
+      ([name, bytes]) => [nameOf(name), bytesOf(bytes)],
+      ([name, bytes]) => keep(name, bytes),
+    ),
+    door.handle(
+      TEXT_COPIES.read,
+      ([name]) => [nameOf(name)],
+      ([name]) => read(name),
+    ),
+  ];
+  return {
+    async stop() {
+      for (const remove of removers) remove();
+      // The last ones came as the page closed.
+      await Promise.all(writes);
+    },
+  };
+}

@@ -1,0 +1,43 @@
+import { mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { createHostContext } from "../context.ts";
+import { createFakeShell } from "../shell/fake.ts";
+import { startTextCopies } from "./start.ts";
+
+let folder: string;
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "lumavane-copies-"));
+});
+afterAll(() => rm(folder, { recursive: true }));
+
+test("the last copy of each text is there at the next start, whole, also when it came as the program ended", async () => {
+  async function start() {
+    const shell = createFakeShell({ userDataDir: folder });
+    const host = createHostContext(shell, { env: {}, platform: "linux" }, folder);
+    const { stop } = await startTextCopies(host);
+    host.windows.createWindow();
+    const ask = shell.windows[0]?.page.invoke;
+    if (!ask) throw new Error("no window");
+    return { ask, stop };
+  }
+  const bytes = (fill: number) => new Uint8Array(2_000_000).fill(fill);
+
+  const { ask, stop } = await start();
+  expect(await ask("text-copies:read", "projects")).toBeNull();
+  for (const fill of [1, 2, 3]) void ask("text-copies:keep", "projects", bytes(fill));
+  void ask("text-copies:keep", "characters", bytes(9));
+  await new Promise((resolve) => setImmediate(resolve));
+  await stop();
+
+  const next = await start();
+  expect(Buffer.from((await next.ask("text-copies:read", "projects")) as Uint8Array).equals(bytes(3))).toBe(true);
+  expect((await readdir(join(folder, "copies"))).sort()).toEqual(["characters.json", "projects.json"]);
+  await writeFile(join(folder, "other.json"), "other");
+  for (const name of ["../other", "", "a/b", 1]) {
+    await expect(next.ask("text-copies:read", name)).rejects.toThrow("invalid_text_copy");
+    await expect(next.ask("text-copies:keep", name, bytes(1))).rejects.toThrow("invalid_text_copy");
+  }
+  await next.stop();
+});
