@@ -74,6 +74,8 @@ export function createRuntimeFactory(parts: RuntimeParts): CreateRuntime {
       customTools: tools,
     });
     session = created.session;
+    // The tool for local files was built to make pictures smaller. Those of the canvas come as they were asked for.
+    services.settingsManager.setImageAutoResize(false);
     await session.bindExtensions({
       uiContext: ui,
       mode: "rpc",

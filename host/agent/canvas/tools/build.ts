@@ -2,8 +2,12 @@ import type { ToolDefinition } from "@earendil-works/pi-coding-agent";
 import { createCameraTool } from "./camera.ts";
 import { createEditingTools } from "./editing.ts";
 import { createGenerationTools } from "./generation.ts";
+import { createKeyFrameTools } from "./key-frames.ts";
 import { createLibraryTools } from "./library.ts";
 import { createReadingTools } from "./reading.ts";
+import { createScriptTool } from "./script.ts";
+import { createScriptAssetTool } from "./script-assets.ts";
+import { createShotTools } from "./shots.ts";
 import type { CanvasTools } from "./tool.ts";
 
 /** The agent's canvas tools, in the order in which the model reads of them. */
@@ -11,12 +15,23 @@ export function buildCanvasTools(tools: CanvasTools): ToolDefinition[] {
   const reading = createReadingTools(tools);
   const editing = createEditingTools(tools);
   const generation = createGenerationTools(tools);
+  const shots = createShotTools(tools);
+  const keyFrames = createKeyFrameTools(tools);
   const library = createLibraryTools(tools);
   return [
     reading.state,
     reading.image,
     createCameraTool(tools),
     generation.node,
+    createScriptTool(tools),
+    createScriptAssetTool(tools),
+    shots.update,
+    shots.add,
+    shots.delete,
+    shots.replace,
+    shots.reorder,
+    keyFrames.compile,
+    keyFrames.generate,
     editing.apply,
     reading.selection,
     editing.select,

@@ -106,7 +106,8 @@ export function createGenerationTools(tools: CanvasTools) {
           { type: "run_generation", nodeId, mode, prompt },
         ]);
         const from = references.length > 0 ? `（参考节点：${references.join(", ")}）` : "";
-        return outcomeText(receipts, `已创建 ${mode} 生成节点 ${nodeId} 并开始生成${from}。${GENERATION_WAIT_HINT}`);
+        const said = `已创建 ${mode} 生成节点 ${nodeId} 并开始生成${from}。${GENERATION_WAIT_HINT}`;
+        return outcomeText(receipts, said, "run_generation");
       },
     }),
 
@@ -167,6 +168,7 @@ export function createGenerationTools(tools: CanvasTools) {
         return outcomeText(
           receipts,
           `已创建文本生成节点 ${nodeId} 并触发；通过 generation_get_status 查询该节点，避免无等待地连续查询。`,
+          "run_generation",
         );
       },
     }),

@@ -41,13 +41,22 @@ export function defineTool<Args>({ run, changes, ...described }: CanvasTool<Args
   };
 }
 
-/** What the page made of a list: the given text when all of it was applied. */
-export function outcomeText(receipts: readonly CanvasOpReceipt[], applied: string): string {
+/**
+ * What the page made of a list: the given text when all of it was applied. `vital` is the operation that the text tells
+ * of: with it the text is told whatever became of the others, or the agent would do the same again.
+ */
+export function outcomeText(
+  receipts: readonly CanvasOpReceipt[],
+  applied: string,
+  vital?: AgentCanvasOp["type"],
+): string {
   const failed = receipts.filter(({ status }) => status !== "applied");
   const reasons = failed.map(({ reason, opType }) => reason || opType);
   if (failed.length === 0) return applied;
   if (failed.length === receipts.length) return `操作未生效：${reasons[0]}`;
-  return `已应用 ${receipts.length - failed.length} 条；跳过 ${failed.length} 条：${reasons.join("、")}`;
+  const outcome = `已应用 ${receipts.length - failed.length} 条；跳过 ${failed.length} 条：${reasons.join("、")}`;
+  const isDone = receipts.some(({ status, opType }) => status === "applied" && opType === vital);
+  return isDone ? `${outcome}。${applied}` : outcome;
 }
 
 const described = (description?: string) => (description ? { description } : {});
