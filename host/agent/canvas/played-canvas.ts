@@ -11,6 +11,7 @@ import { createFakeShell } from "../../shell/fake.ts";
 import type { WaitClock } from "../extensions/wait-for-nodes.ts";
 import { CANVAS, startModel, startRegistry, temporaryHome } from "../sessions/test-agent.ts";
 import { startAgentCanvas } from "./start.ts";
+import type { SessionFiles } from "./tools/files.ts";
 
 type Op = { type: string } & Record<string, unknown>;
 /** What the played page makes of one operation; without more it was applied. */
@@ -27,7 +28,7 @@ export const node = (id: string, type: string, metadata: AgentCanvasNode["metada
 });
 
 /** An agent on a played model, before a page that answers for its canvas. */
-export async function startCanvasAgent({ clock }: { clock?: WaitClock } = {}) {
+export async function startCanvasAgent({ clock, files }: { clock?: WaitClock; files?: SessionFiles } = {}) {
   const home = await temporaryHome();
   const shell = createFakeShell();
   const host = createHostContext(shell, { env: {}, platform: "linux" }, home);
@@ -53,7 +54,7 @@ export async function startCanvasAgent({ clock }: { clock?: WaitClock } = {}) {
   };
 
   const library = createLibraryAssetStore({ root: join(home, "library") });
-  const canvas = await startAgentCanvas(host, library);
+  const canvas = await startAgentCanvas(host, library, files && (() => files));
   const model = await startModel();
   const { registry } = startRegistry(home, { canvas, clock });
   registry.setModelConfig(model.config);

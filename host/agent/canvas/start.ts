@@ -1,5 +1,6 @@
 import type { ToolDefinition } from "@earendil-works/pi-coding-agent";
 import { AGENT } from "#lib/desktop/agent.ts";
+import type { AgentAttachmentImport } from "#lib/desktop/agent-canvas.ts";
 import type { LibraryAssetStore } from "../../assets/library-store.ts";
 import { pushTo } from "../../channels.ts";
 import type { HostContext } from "../../context.ts";
@@ -11,14 +12,17 @@ import { sendOperations } from "./operations.ts";
 import { withSoundOptions } from "./provider-options.ts";
 import { listenToPage } from "./told.ts";
 import { buildCanvasTools } from "./tools/build.ts";
+import type { SessionFiles } from "./tools/files.ts";
 
 /** The agent's hands on the canvas. The page keeps the canvas: the host knows what it was told, and asks for the rest. */
 export async function startAgentCanvas(
   host: Pick<HostContext, "door" | "shell" | "windows">,
   library: LibraryAssetStore,
+  filesOf?: (state: SessionRuntimeState) => SessionFiles,
 ): Promise<AgentCanvas & { stop(): void }> {
   const page = listenToPage(host);
-  const operations = sendOperations(host, pushTo(host.windows.recipients, AGENT.onSessionEvent));
+  const send = pushTo(host.windows.recipients, AGENT.onSessionEvent);
+  const operations = sendOperations(host, send);
   const { told } = page;
   const agentLibrary = createAgentLibrary(library, host.shell.fetch);
 
@@ -39,6 +43,11 @@ export async function startAgentCanvas(
           return requestCanvasImage(host, { scope: state.scope, ...request }, signal);
         },
         library: agentLibrary,
+        files: filesOf?.(state),
+        importFile(attachment) {
+          const payload: AgentAttachmentImport = { type: "attachment_import", attachment };
+          send({ sessionId: state.sessionId, kind: "attachment_import", payload });
+        },
       }),
     stop() {
       page.stop();

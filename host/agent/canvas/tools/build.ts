@@ -1,6 +1,7 @@
 import type { ToolDefinition } from "@earendil-works/pi-coding-agent";
 import { createCameraTool } from "./camera.ts";
 import { createEditingTools } from "./editing.ts";
+import { createFileTools } from "./files.ts";
 import { createGenerationTools } from "./generation.ts";
 import { createKeyFrameTools } from "./key-frames.ts";
 import { createLibraryTools } from "./library.ts";
@@ -18,10 +19,12 @@ export function buildCanvasTools(tools: CanvasTools): ToolDefinition[] {
   const shots = createShotTools(tools);
   const keyFrames = createKeyFrameTools(tools);
   const library = createLibraryTools(tools);
+  const files = tools.files && createFileTools(tools.files, tools.importFile);
   return [
     reading.state,
     reading.image,
     createCameraTool(tools),
+    ...(files ? [files.read, files.folder, files.place] : []),
     generation.node,
     createScriptTool(tools),
     createScriptAssetTool(tools),
@@ -42,6 +45,7 @@ export function buildCanvasTools(tools: CanvasTools): ToolDefinition[] {
     editing.connect,
     editing.create,
     editing.createTexts,
+    ...(files ? [files.placePictures] : []),
     generation.text,
     generation.run,
     reading.projects,

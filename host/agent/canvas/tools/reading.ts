@@ -2,7 +2,7 @@ import type { ToolDefinition } from "@earendil-works/pi-coding-agent";
 import type { CanvasImageDetail } from "#lib/desktop/agent.ts";
 import { pageOf } from "../library.ts";
 import { formatBytes } from "./sizes.ts";
-import { type CanvasTools, defineTool, fields, number, oneOf, text } from "./tool.ts";
+import { type CanvasTools, defineTool, fields, number, oneOf, pictureResult, text } from "./tool.ts";
 
 export const createReadingTools = ({ snapshot, told, readImage }: CanvasTools) => ({
   state: defineTool({
@@ -68,23 +68,10 @@ const viewImage = (readImage: CanvasTools["readImage"]): ToolDefinition =>
       const read = await readImage({ nodeId: asked, ...(view && { imageId: view }), detail }, signal);
       if (!read.ok) return read.error;
       const { bytes, title, ...image } = read.image;
-      const { mimeType, width, height, sizeBytes, transformed, oversized } = image;
       const place = image.imageId ? `${image.nodeId}/${image.imageId}` : image.nodeId;
-      const size = `${width}x${height}，${formatBytes(sizeBytes)}`;
+      const size = `${image.width}x${image.height}，${formatBytes(image.sizeBytes)}`;
       const said = `已读取画布图片「${title}」 ${place}（${size}，${detail}）`;
-      return {
-        content: [
-          { type: "text", text: said },
-          { type: "image", data: Buffer.from(bytes).toString("base64"), mimeType },
-        ],
-        details: {
-          text: said,
-          nodeId: image.nodeId,
-          ...(image.imageId && { imageId: image.imageId }),
-          detail,
-          title,
-          image: { mimeType, width, height, sizeBytes, transformed, oversized },
-        },
-      };
+      const shown = { nodeId: image.nodeId, ...(image.imageId && { imageId: image.imageId }), detail, title };
+      return pictureResult(said, Buffer.from(bytes).toString("base64"), image, shown);
     },
   });

@@ -1,11 +1,12 @@
 import type { AgentToolResult, ToolDefinition } from "@earendil-works/pi-coding-agent";
 import type { TSchema } from "typebox";
 import type { CanvasImageReadResult, CanvasImageRequest } from "#lib/desktop/agent.ts";
-import type { AgentCanvasOp, AgentCanvasSnapshot } from "#lib/desktop/agent-canvas.ts";
+import type { AgentAttachmentImport, AgentCanvasOp, AgentCanvasSnapshot } from "#lib/desktop/agent-canvas.ts";
 import type { CanvasOpReceipt } from "../../../../web/src/types/canvas.ts";
 import type { GenerationStatusEntry } from "../generation-status.ts";
 import type { AgentLibrary } from "../library.ts";
 import type { Told } from "../told.ts";
+import type { SessionFiles } from "./files.ts";
 
 /** What the canvas tools of one session work with. */
 export interface CanvasTools {
@@ -17,10 +18,33 @@ export interface CanvasTools {
   generations(nodeIds?: readonly string[], limit?: number): GenerationStatusEntry[];
   readImage(request: Omit<CanvasImageRequest, "scope">, signal?: AbortSignal): Promise<CanvasImageReadResult>;
   library: AgentLibrary;
+  files?: SessionFiles | undefined;
+  /** Gives a file a node of its own on the canvas. */
+  importFile(file: AgentAttachmentImport["attachment"]): void;
 }
 
 type Result = AgentToolResult<Record<string, unknown>>;
 export const answer = (text: string): Result => ({ content: [{ type: "text", text }], details: { text } });
+
+interface PictureFacts {
+  mimeType: string;
+  width: number;
+  height: number;
+  sizeBytes: number;
+  transformed: boolean;
+  oversized: boolean;
+}
+/** Puts a picture before the model's eyes. */
+export function pictureResult(text: string, data: string, facts: PictureFacts, details: object = {}): Result {
+  const { mimeType, width, height, sizeBytes, transformed, oversized } = facts;
+  return {
+    content: [
+      { type: "text", text },
+      { type: "image", data, mimeType },
+    ],
+    details: { text, ...details, image: { mimeType, width, height, sizeBytes, transformed, oversized } },
+  };
+}
 
 interface CanvasTool<Args> extends Pick<ToolDefinition, "name" | "label" | "description" | "parameters"> {
   promptSnippet: string;
