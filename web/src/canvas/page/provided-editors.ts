@@ -1,4 +1,7 @@
 import { provideEditors } from "../open/features.ts";
+import { lazyEditor } from "../open/lazy-editor.tsx";
 
 /** What opens over the canvas for a node, by its kind. */
-provideEditors({});
+provideEditors({
+  crop: lazyEditor(() => import("../editors/crop/crop-editor.tsx")),
+});

@@ -1,5 +1,6 @@
 import { randomId } from "../../lib/ids.ts";
 import { pageStore } from "../../lib/storage/page-database.ts";
+import type { Size } from "../../types/canvas.ts";
 import type { StoredMedia } from "../../types/media.ts";
 import type { RemoteTaskRunContext } from "../../types/remote-task.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
@@ -18,17 +19,19 @@ export interface UploadImageOptions extends RunContext {
   /** Never keep the remote address in place of a copy. The copy is leased until it is released or discarded. */
   strictLocal?: boolean;
   isStorageKeyReferenced?: (key: string) => boolean;
+  /** Of a blob that was measured already. */
+  size?: Size;
 }
 
 async function storeImageBlob(
   blob: Blob,
-  { strictLocal = false, ...context }: UploadImageOptions,
+  { strictLocal = false, size: known, ...context }: UploadImageOptions,
 ): Promise<StoredMedia> {
   const { measured, ...stored } = await images.store(`image:${randomId()}`, blob, {
     context,
     leased: strictLocal,
     async measure(url) {
-      const size = await loadImageMeta(url, { signal: context.signal });
+      const size = known ?? (await loadImageMeta(url, { signal: context.signal }));
       if (!size) throw new Error(translate("common.imageReadFailed"));
       return size;
     },

@@ -5,6 +5,7 @@ import type {
   ProjectAssetSource,
 } from "../../lib/assets/records.ts";
 import { randomId } from "../../lib/ids.ts";
+import type { Size } from "../../types/canvas.ts";
 import type { AssetRef, StoredMedia } from "../../types/media.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { useProjectStore } from "../store/project-store.ts";
@@ -128,11 +129,18 @@ async function measure<T>(blob: Blob, read: (url: string) => Promise<T>): Promis
 const inDatabase = <T extends StoredMedia>(stored: T): T =>
   stored.storageKey ? { ...stored, assetRef: { backend: "indexeddb", storageKey: stored.storageKey } } : stored;
 
-/** On the web a picture that can't be downloaded stays at its address and has no reference. */
-export async function storeCanvasImage(image: Blob | string, target: CanvasAssetTarget): Promise<StoredMedia> {
-  if (!projectBridge()) return inDatabase(await uploadImage(image));
+/**
+ * On the web a picture that can't be downloaded stays at its address and has no reference. Whoever knows the size of a
+ * picture says it: the page would hold still while it measures a photograph.
+ */
+export async function storeCanvasImage(
+  image: Blob | string,
+  target: CanvasAssetTarget,
+  known?: Size,
+): Promise<StoredMedia> {
+  if (!projectBridge()) return inDatabase(await uploadImage(image, { size: known }));
   const blob = image instanceof Blob ? image : await downloadRemoteMedia(image);
-  const size = await measure(blob, (url) => loadImageMeta(url));
+  const size = known ?? (await measure(blob, (url) => loadImageMeta(url)));
   if (!size) throw new Error(translate("common.imageReadFailed"));
   return { ...written(await writeAsset(blob, target)), ...size };
 }

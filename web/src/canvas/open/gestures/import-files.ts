@@ -4,6 +4,7 @@ import { buildAudioMetadata, buildImageMetadata, buildVideoMetadata } from "../.
 import { fitSizeInBox } from "../../../project/model/node-size.ts";
 import { NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
 import type { CanvasNode, NodeMetadata, Point, Size } from "../../../types/canvas.ts";
+import { measureImage } from "../../images/image-work.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 import { assetTarget } from "./asset-target.ts";
 import { selectOnly } from "./selection.ts";
@@ -31,7 +32,9 @@ export async function storeMediaFile(
   const type = kindOf(file);
   const target = assetTarget(canvas, { type: "canvas-import", nodeId }, { name: file.name, mimeType: file.type });
   if (type === "image") {
-    const stored = await storeCanvasImage(file, target);
+    // Formats that only the page can show are measured there.
+    const measured = await measureImage(file).catch(() => undefined);
+    const stored = await storeCanvasImage(file, target, measured);
     return { type, size: fitSizeInBox(stored.width ?? 0, stored.height ?? 0), metadata: buildImageMetadata(stored) };
   }
   const stored = await storeCanvasMedia(file, target);

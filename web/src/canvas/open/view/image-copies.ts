@@ -1,3 +1,5 @@
+import { shrinkImage } from "../../images/image-work.ts";
+
 /** Below this a picture is cheap enough as it is. */
 const SMALLEST_COPY = 256;
 const SMALLEST_ORIGINAL = 1024;
@@ -23,10 +25,7 @@ async function takeTurn<T>(work: () => Promise<T>): Promise<T> {
 
 async function shrink(url: string, width: number, height: number): Promise<string> {
   const blob = await (await fetch(url)).blob();
-  const bitmap = await createImageBitmap(blob, { resizeWidth: width, resizeHeight: height, resizeQuality: "medium" });
-  const surface = new OffscreenCanvas(width, height);
-  surface.getContext("bitmaprenderer")?.transferFromImageBitmap(bitmap);
-  return URL.createObjectURL(await surface.convertToBlob({ type: "image/webp", quality: 0.9 }));
+  return URL.createObjectURL(await shrinkImage(blob, { width, height }));
 }
 
 /**

@@ -577,6 +577,7 @@ export const canvas: Texts<typeof zh> = {
       "Revise the text according to the instructions.\n\nOriginal:\n{{source}}\n\nInstructions:\n{{prompt}}",
   },
   editors: {
+    working: "Processing the image…",
     reset: "Reset",
     zoomOut: "Zoom out",
     zoomIn: "Zoom in",

@@ -566,6 +566,7 @@ export const canvas = {
     editTextPrompt: "请根据要求修改以下文本。\n\n原文：\n{{source}}\n\n修改要求：\n{{prompt}}",
   },
   editors: {
+    working: "正在处理图片…",
     reset: "重置",
     zoomOut: "缩小",
     zoomIn: "放大",

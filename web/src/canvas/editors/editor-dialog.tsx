@@ -1,0 +1,35 @@
+import type { ComponentProps } from "react";
+import { cn } from "../../ui/controls/cn.ts";
+import { Dialog, DialogContent } from "../../ui/controls/dialog.tsx";
+import { DIALOG_WIDTHS } from "../../ui/controls/layers.ts";
+
+interface EditorDialogProps extends ComponentProps<typeof DialogContent> {
+  onClose(): void;
+  /** By default the widest of the kit. */
+  width?: number;
+}
+
+const focus = (target: EventTarget | null) => target instanceof HTMLElement && target.focus({ preventScroll: true });
+
+/** The frame of an editor. It stands at once: what grows can't be measured, and the picture has been there before. */
+export function EditorDialog({ onClose, width = DIALOG_WIDTHS.lg, className, ...props }: EditorDialogProps) {
+  return (
+    <Dialog open onOpenChange={(open) => !open && onClose()}>
+      <DialogContent
+        aria-describedby={undefined}
+        className={cn("p-5", className)}
+        style={{ maxWidth: width, animation: "none" }}
+        onOpenAutoFocus={(event) => {
+          // A button that has the focus would take the first Space or Enter.
+          event.preventDefault();
+          focus(event.currentTarget);
+        }}
+        onClick={({ detail, target, currentTarget }) => {
+          // A button that the pointer pressed has no use for the keys that follow.
+          if (detail > 0 && target instanceof Element && target.closest("button")) focus(currentTarget);
+        }}
+        {...props}
+      />
+    </Dialog>
+  );
+}
