@@ -163,7 +163,8 @@ export function resolveEntityNames(
 ): { ids?: Map<string, string> } | { error: string } {
   const entities = entitiesOf(tools);
   if (!entities) return {};
-  const ids = new Map(entities.map(({ name, id }) => [name, id]));
+  // Of two with one name the first counts, as when an asset is changed by its name.
+  const ids = new Map(entities.toReversed().map(({ name, id }) => [name, id]));
   const missing = [...new Set(names.filter((name) => !ids.has(name)))];
   if (missing.length === 0) return { ids };
   const available = entities.map(({ name, group }) => `${name}（${GROUP_LABEL[group]}）`).join("、");
