@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import { serveCanvases } from "../../agent/canvas-bridge/serve-canvases.ts";
 import { followAgentSessions } from "../../agent/root-listener.ts";
 import { followEntityRefs } from "../../canvas/generation/script/follow-entity-refs.ts";
+import { followLibrary } from "../../generation/library/follow-library.ts";
 import { useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { directImport } from "./direct-import.tsx";
@@ -19,6 +20,7 @@ export function useRootEffects() {
   }, []);
   useEffect(() => showSaveNotices(useProjectStore), []);
   useEffect(() => followEntityRefs(), []);
+  useEffect(() => followLibrary(), []);
   useEffect(() => {
     const agent = window.lumavane?.agent;
     if (!agent) return;

@@ -31,8 +31,14 @@ const refOf = ({ assetRef, storageKey }: Kept): AssetRef | undefined =>
 
 /** Addresses of stored media die with the page that made them: what is sent gets one that works now. */
 async function renewAddresses(context: GenerationRequestContext): Promise<GenerationRequestContext> {
-  const renew = <T extends Kept & { url: string }>(media: readonly T[]) =>
-    Promise.all(media.map(async (file) => ({ ...file, url: await resolveCanvasAssetUrl(refOf(file), file.url) })));
+  const renew = <T extends Kept & { name: string; url: string }>(media: readonly T[]) =>
+    Promise.all(
+      media.map(async (file) => {
+        const url = await resolveCanvasAssetUrl(refOf(file), file.url);
+        if (!url) throw missingReference(file.name);
+        return { ...file, url };
+      }),
+    );
   const [referenceImages, referenceVideos, referenceAudios] = await Promise.all([
     Promise.all(
       context.referenceImages.map(async (file) => ({

@@ -19,13 +19,13 @@ export interface CompositionOptions {
 function assetInput(assetId: string, resolveAsset: LibraryAssetResolver): ReferenceInput {
   const asset = resolveAsset(assetId);
   if (!asset) throw missingReference(assetId);
-  const { title, storageKey, mimeType } = asset;
+  const { title, storageKey, assetRef, mimeType } = asset;
   const nodeId = `asset:${assetId}`;
   if (asset.kind === "image") {
-    const file = { id: nodeId, name: `${title}.png`, type: mimeType || "image/png", storageKey };
+    const file = { id: nodeId, name: `${title}.png`, type: mimeType || "image/png", storageKey, assetRef };
     return { nodeId, title, type: "image", images: [{ ...file, dataUrl: asset.dataUrl }] };
   }
-  const file = { id: nodeId, name: `${title}.mp4`, type: mimeType || "video/mp4", storageKey };
+  const file = { id: nodeId, name: `${title}.mp4`, type: mimeType || "video/mp4", storageKey, assetRef };
   return { nodeId, title, type: "video", video: { ...file, url: asset.url } };
 }
 

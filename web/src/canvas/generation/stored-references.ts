@@ -1,10 +1,12 @@
+import { useAssetLibraryStore } from "../../generation/library/asset-library-store.ts";
+import { resolveLibraryAsset } from "../../generation/library/use-library-references.ts";
 import { readFileAsDataUrl } from "../../generation/shared/files.ts";
 import { resolveImageUrl } from "../../project/media/image-store.ts";
 import { getCanvasAssetBlob } from "../../project/media/project-assets.ts";
-import { referenceKeyOf } from "../../project/model/node-metadata.ts";
+import { LIBRARY_REFERENCE_PREFIX, referenceKeyOf } from "../../project/model/node-metadata.ts";
 import { parseProjectFileUrl } from "../../project/model/project-file-url.ts";
 import type { NodeMetadata } from "../../types/canvas.ts";
-import type { ReferenceImage } from "../../types/media.ts";
+import type { AssetRef, ReferenceImage } from "../../types/media.ts";
 import type { GenerationRequestContext } from "./reference-input.ts";
 
 /** The texts by which a result remembers its references. */
@@ -16,10 +18,16 @@ export const storedReferenceList = (context: GenerationRequestContext): string[]
     .flatMap((file) => referenceKeyOf(file) ?? [])
     .filter((key) => !key.startsWith("data:"));
 
+function libraryFileOf(text: string): AssetRef | undefined {
+  if (!text.startsWith(LIBRARY_REFERENCE_PREFIX)) return undefined;
+  const id = text.slice(LIBRARY_REFERENCE_PREFIX.length);
+  return resolveLibraryAsset(useAssetLibraryStore.getState().assets, id)?.assetRef;
+}
+
 type Found = Pick<ReferenceImage, "dataUrl" | "storageKey"> & { type?: string };
 
 async function readStored(text: string): Promise<Found | undefined> {
-  const ref = parseProjectFileUrl(text);
+  const ref = parseProjectFileUrl(text) ?? libraryFileOf(text);
   if (ref) {
     const blob = await getCanvasAssetBlob(ref);
     return blob ? { dataUrl: await readFileAsDataUrl(blob), type: blob.type } : undefined;

@@ -16,6 +16,7 @@ interface EntryBase {
 interface StoredFile {
   storageKey?: string;
   assetRef?: AssetRef;
+  /** 0 as long as nobody has read the file. */
   width: number;
   height: number;
   bytes: number;
@@ -24,7 +25,8 @@ interface StoredFile {
 
 export interface TextEntry extends EntryBase {
   kind: "text";
-  data: { content: string };
+  /** Without content, the text stands in its file. */
+  data: { content: string; assetRef?: AssetRef };
 }
 export interface ImageEntry extends EntryBase {
   kind: "image";
@@ -35,7 +37,10 @@ export interface VideoEntry extends EntryBase {
   data: StoredFile & { url: string };
 }
 
-/** One saved asset of the user. */
+/**
+ * One saved asset of the user. Those of the desktop's library come from its records and carry no address: who shows,
+ * inserts or sends one reads its file then, through `data.assetRef`.
+ */
 export type AssetLibraryEntry = TextEntry | ImageEntry | VideoEntry;
 
 type Unstamped<E> = E extends unknown ? Omit<E, "id" | "createdAt" | "updatedAt"> : never;

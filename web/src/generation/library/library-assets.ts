@@ -1,29 +1,11 @@
 import { extForMimeType } from "../../lib/assets/names.ts";
 import type { AssetReply, LibraryAssetRecord, LibraryAssetWriteInput } from "../../lib/assets/records.ts";
-import { getImageBlob, loadImageMeta } from "../../project/media/image-store.ts";
-import {
-  cacheLibraryAssetBytes,
-  libraryFileRef,
-  readLibraryAssetBlob,
-  readLibraryAssetUrl,
-} from "../../project/media/library-files.ts";
-import { downloadRemoteMedia, getMediaBlob, loadVideoMeta } from "../../project/media/media-store.ts";
+import { getImageBlob } from "../../project/media/image-store.ts";
+import { libraryFileRef } from "../../project/media/library-files.ts";
+import { downloadRemoteMedia, getMediaBlob } from "../../project/media/media-store.ts";
 import { getCanvasAssetBlob } from "../../project/media/project-assets.ts";
 import type { AssetRef } from "../../types/media.ts";
 import type { AssetLibraryEntry } from "./asset-entry.ts";
-import { useAssetLibraryStore } from "./asset-library-store.ts";
-
-export {
-  cacheLibraryAssetBytes,
-  libraryFileRef,
-  readLibraryAssetBlob,
-  readLibraryAssetUrl,
-  subscribeLibraryAssets,
-} from "../../project/media/library-files.ts";
-
-const UNSIZED = { width: 0, height: 0 };
-/** Each file is read whole; a large library must not be in memory twice. */
-const READS_AT_ONCE = 8;
 
 function library() {
   const bridge = window.lumavane?.libraryAssets;
@@ -37,26 +19,16 @@ async function unwrap<T>(reply: Promise<AssetReply<T>>): Promise<T> {
   return answer.value;
 }
 
-/** An entry for the page's list; nothing for kinds that it doesn't show. */
-export async function toPageAsset(record: LibraryAssetRecord, url?: string): Promise<AssetLibraryEntry | undefined> {
-  const { assetId: id, title, tags, source, note, createdAt, updatedAt, bytes, mimeType } = record;
-  const storageRef = libraryFileRef(record);
-  const base = { id, title, tags: tags ?? [], source, note, createdAt, updatedAt, metadata: { storageRef } };
-  if (record.kind === "text") {
-    const content = (await (await readLibraryAssetBlob(storageRef))?.text()) ?? "";
-    return { ...base, kind: "text", coverUrl: "", data: { content } };
-  }
-  if (record.kind === "video") {
-    const address = url ?? (await readLibraryAssetUrl(storageRef));
-    const { width, height } = address ? await loadVideoMeta(address).catch(() => UNSIZED) : UNSIZED;
-    return { ...base, kind: "video", coverUrl: "", data: { url: address, width, height, bytes, mimeType } };
-  }
-  if (record.kind === "image") {
-    const address = url ?? (await readLibraryAssetUrl(storageRef));
-    const size = (address && (await loadImageMeta(address).catch(() => null))) || UNSIZED;
-    return { ...base, kind: "image", coverUrl: address, data: { dataUrl: address, ...size, bytes, mimeType } };
-  }
-  return undefined;
+/** An entry for the page's list, without a look at the file; nothing for kinds that the page doesn't show. */
+export function entryOfRecord(record: LibraryAssetRecord): AssetLibraryEntry | undefined {
+  const { assetId: id, kind, title, tags, source, note, createdAt, updatedAt, bytes, mimeType } = record;
+  const assetRef = libraryFileRef(record);
+  const metadata = { storageRef: assetRef };
+  const base = { id, title, tags: tags ?? [], source, note, createdAt, updatedAt, metadata, coverUrl: "" };
+  const file = { assetRef, width: 0, height: 0, bytes, mimeType };
+  if (kind === "text") return { ...base, kind, data: { content: "", assetRef } };
+  if (kind === "image") return { ...base, kind, data: { dataUrl: "", ...file } };
+  return kind === "video" ? { ...base, kind, data: { url: "", ...file } } : undefined;
 }
 
 export type SaveToLibraryOptions = Pick<
@@ -77,7 +49,7 @@ export async function saveToLibraryAsset(blob: Blob, options: SaveToLibraryOptio
       bytes,
     }),
   );
-  const entry = await toPageAsset(record, cacheLibraryAssetBytes(record, bytes));
+  const entry = entryOfRecord(record);
   if (!entry) throw new Error("素材库不支持该素材类型");
   return entry;
 }
@@ -100,45 +72,12 @@ export async function nodeMediaBlob(media: {
 
 /** The whole library, newest first. */
 export async function listLibraryAssets(): Promise<AssetLibraryEntry[]> {
-  const bridge = window.lumavane?.libraryAssets;
-  if (!bridge) return [];
-  const { assets } = await unwrap(bridge.list());
-  const records = assets.toSorted((a, b) => (a.createdAt < b.createdAt ? 1 : a.createdAt > b.createdAt ? -1 : 0));
-  const entries: (AssetLibraryEntry | undefined)[] = new Array(records.length);
-  const waiting = records.entries();
-  const read = async () => {
-    for (const [index, record] of waiting) entries[index] = await toPageAsset(record);
-  };
-  await Promise.all(Array.from({ length: READS_AT_ONCE }, read));
-  return entries.filter((entry) => entry !== undefined);
+  const { assets } = await unwrap(library().list());
+  return assets
+    .toSorted((a, b) => (a.createdAt < b.createdAt ? 1 : a.createdAt > b.createdAt ? -1 : 0))
+    .flatMap((record) => entryOfRecord(record) ?? []);
 }
 
 export async function removeLibraryAsset(assetId: string): Promise<void> {
   await unwrap(library().remove(assetId));
-}
-
-/** Brings one entry of the page's list in step with the library. */
-export async function resyncLibraryAsset(assetId: string): Promise<void> {
-  const reply = await window.lumavane?.libraryAssets.list();
-  if (!reply?.ok) return;
-  const record = reply.value.assets.find((one) => one.assetId === assetId);
-  const entry = record && (await toPageAsset(record));
-  const { assets, addAsset, updateAsset, removeAsset } = useAssetLibraryStore.getState();
-  const isShown = assets.some(({ id }) => id === assetId);
-  if (!record) {
-    if (isShown) removeAsset(assetId);
-    return;
-  }
-  if (!entry) return;
-  const { createdAt: _, ...fields } = entry;
-  if (isShown) updateAsset(assetId, fields);
-  else addAsset(entry);
-}
-
-/** Empties the addresses of an entry, so that its file is read again when it is next shown. */
-export function clearLibraryAssetData(assetId: string): void {
-  const { assets, updateAsset } = useAssetLibraryStore.getState();
-  const entry = assets.find(({ id }) => id === assetId);
-  if (entry?.kind === "image") updateAsset(assetId, { coverUrl: "", data: { ...entry.data, dataUrl: "" } });
-  if (entry?.kind === "video") updateAsset(assetId, { data: { ...entry.data, url: "" } });
 }

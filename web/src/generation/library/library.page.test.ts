@@ -7,7 +7,9 @@ import { LIBRARY_STORE_KEY, registerStorageReferences } from "../../project/medi
 import { useProjectStore } from "../../project/store/project-store.ts";
 import type { NewAssetLibraryEntry } from "./asset-entry.ts";
 import { useAssetLibraryStore } from "./asset-library-store.ts";
-import { listLibraryAssets, readLibraryAssetUrl, resyncLibraryAsset, saveToLibraryAsset } from "./library-assets.ts";
+import { followLibrary, refreshLibrary } from "./follow-library.ts";
+import { saveToLibraryAsset } from "./library-assets.ts";
+import { moveOldLibrary } from "./old-library.ts";
 
 const PIXEL = "data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7";
 const library = () => useAssetLibraryStore.getState();
@@ -76,56 +78,97 @@ test("a picture outlives the deletion of one of its two projects, and whatever i
   await expect.poll(() => deleted("b"), { timeout: 20_000 }).toBe(true);
 });
 
-test("on the desktop the library's files are saved, listed newest first and followed", async () => {
-  await expect(saveToLibraryAsset(new Blob(["x"]), { title: "" })).rejects.toThrow("素材库不可用");
+/** The host's library with its files in memory. */
+function playLibrary() {
   const assets: LibraryAssetRecord[] = [];
   const writes: LibraryAssetWriteInput[] = [];
-  const files = new Map<string, Uint8Array>();
-  let emit: (event: LibraryAssetChange) => void = () => {};
-  const read = vi.fn(async ({ ref }: { ref: { assetId: string } }) => {
-    const record = assets.find(({ assetId }) => assetId === ref.assetId);
-    return { ok: true, value: { record, bytes: files.get(ref.assetId) } };
-  });
+  const listeners = new Set<(event: LibraryAssetChange) => void>();
+  let legacyMigratedAt: string | undefined;
+  const read = vi.fn();
+  const emit = (event: LibraryAssetChange) => {
+    for (const listener of listeners) listener(event);
+  };
   const bridge = {
-    list: async () => ({ ok: true, value: { assets } }),
+    list: async () => ({ ok: true, value: { assets: [...assets], legacyMigratedAt } }),
     async write(input: LibraryAssetWriteInput) {
       writes.push(input);
-      const { title, tags = [], mimeType, bytes, createdAt = "" } = input;
+      const { title, tags = [], mimeType, bytes, createdAt = "", assetId = `l${writes.length}` } = input;
       const kind = mimeType.startsWith("text/") ? "text" : mimeType.startsWith("image/") ? "image" : "other";
-      const assetId = `l${writes.length}`;
       const record = { assetId, kind, title, tags, mimeType, bytes: bytes.length, createdAt, revision: 1 };
-      files.set(assetId, bytes);
       assets.push(record as unknown as LibraryAssetRecord);
+      emit({ type: "changed", record: record as unknown as LibraryAssetRecord });
       return { ok: true, value: { record } };
     },
     read,
-    onChanged: (listener: typeof emit) => {
-      emit = listener;
-      return () => {};
+    async markLegacyMigrated() {
+      legacyMigratedAt = "now";
+      return { ok: true, value: true };
+    },
+    onChanged(listener: (event: LibraryAssetChange) => void) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
     },
   };
   window.lumavane = { libraryAssets: bridge } as unknown as LumavaneBridge;
+  return { assets, writes, read, emit, isMarked: () => legacyMigratedAt !== undefined };
+}
 
+test("on the desktop the list is filled and followed without reading a file", async () => {
+  await expect(saveToLibraryAsset(new Blob(["x"]), { title: "" })).rejects.toThrow("素材库不可用");
+  const { assets, writes, read, emit } = playLibrary();
   const pixel = await (await fetch(PIXEL)).blob();
   const saved = await saveToLibraryAsset(pixel, { title: "Dot", createdAt: "2020" });
-  expect(saved).toMatchObject({ kind: "image", title: "Dot", data: { width: 1, height: 1, bytes: pixel.size } });
-  expect(read).not.toHaveBeenCalled();
-  await saveToLibraryAsset(new Blob(["# Hi"], { type: "text/markdown;charset=utf-8" }), {
-    title: "N",
-    createdAt: "2021",
+  expect(saved).toMatchObject({
+    kind: "image",
+    title: "Dot",
+    data: { assetRef: { assetId: "l1" }, bytes: pixel.size },
   });
+  const note = new Blob(["# Hi"], { type: "text/markdown;charset=utf-8" });
+  await saveToLibraryAsset(note, { title: "N", createdAt: "2021" });
   await expect(saveToLibraryAsset(new Blob(["x"]), { title: "" })).rejects.toThrow("素材库不支持该素材类型");
   expect(writes.map(({ name }) => name)).toEqual(["Dot.gif", "N.md", "asset.bin"]);
-  expect(await listLibraryAssets()).toMatchObject([{ data: { content: "# Hi" } }, { title: "Dot" }]);
 
-  const ref = { backend: "library-file", assetId: "l1", relativePath: "", revision: 1 } as const;
-  emit({ type: "missing", ref });
-  expect(await readLibraryAssetUrl(ref, "gone")).toBe("gone");
-  emit({ type: "changed", record: assets[0] as LibraryAssetRecord });
-  expect(await readLibraryAssetUrl(ref)).toMatch(/^blob:/);
-  await resyncLibraryAsset("l1");
-  expect(library().assets.map(({ id }) => id)).toEqual(["l1"]);
-  assets.shift();
-  await resyncLibraryAsset("l1");
-  expect(library().assets).toEqual([]);
+  const stop = followLibrary();
+  const titles = () => library().assets.map(({ title }) => title);
+  await expect.poll(titles).toEqual(["N", "Dot"]);
+  const [, dot] = library().assets;
+  assets[1] = { ...(assets[1] as LibraryAssetRecord), title: "Notes", revision: 2 };
+  emit({ type: "changed", record: assets[1] });
+  await expect.poll(titles).toEqual(["Notes", "Dot"]);
+  expect(library().assets[1]).toBe(dot);
+  assets.splice(0, 2);
+  await refreshLibrary();
+  expect(titles()).toEqual([]);
+  expect(read).not.toHaveBeenCalled();
+  stop();
+});
+
+test("an old list moves once; what can't be read now is tried again, and a lost picture holds up nothing", async () => {
+  const { storageKey } = await uploadImage(PIXEL);
+  const entries = [
+    { id: "p", kind: "image", title: "Pixel", tags: ["a", 1], data: { storageKey }, createdAt: "2019" },
+    { id: "n", kind: "text", title: "Notes", data: { content: "# Hi" } },
+    { id: "lost", kind: "image", title: "", data: { storageKey: "image:lost" } },
+    { id: "sound", kind: "audio", data: {} },
+    null,
+  ];
+  await appState.set(LIBRARY_STORE_KEY, JSON.stringify({ state: { assets: entries }, version: 0 }));
+  const { assets, writes, isMarked } = playLibrary();
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const storedFiles = IDBObjectStore.prototype.get;
+  const reading = vi.spyOn(IDBObjectStore.prototype, "get").mockImplementation(function (this: IDBObjectStore, key) {
+    if (this.name === "image_files") throw new DOMException("disk", "UnknownError");
+    return storedFiles.call(this, key);
+  });
+  expect(await moveOldLibrary(assets)).toEqual({ migrated: 1, missing: 0, failed: 2 });
+  expect(isMarked()).toBe(false);
+  reading.mockRestore();
+  expect(await moveOldLibrary(assets)).toEqual({ migrated: 1, missing: 1, failed: 0 });
+  expect(isMarked()).toBe(true);
+  expect(writes).toMatchObject([
+    { assetId: "n", name: "Notes.md", mimeType: "text/markdown", title: "Notes" },
+    { assetId: "p", name: "Pixel.gif", mimeType: "image/gif", tags: ["a"], createdAt: "2019" },
+  ]);
+  vi.restoreAllMocks();
+  await appState.remove(LIBRARY_STORE_KEY);
 });

@@ -1,4 +1,5 @@
 import { useMemo } from "react";
+import type { AssetRef } from "../../types/media.ts";
 import type { AssetLibraryEntry } from "./asset-entry.ts";
 import { useAssetLibraryStore } from "./asset-library-store.ts";
 
@@ -8,20 +9,24 @@ export interface AssetCandidate {
   kind: "image" | "video";
   title: string;
   coverUrl: string;
+  /** The file of one that has no cover. */
+  assetRef?: AssetRef;
 }
 
-export type ResolvedLibraryAsset = { title: string; storageKey?: string; mimeType: string } & (
-  | { kind: "image"; dataUrl: string }
-  | { kind: "video"; url: string }
-);
+export type ResolvedLibraryAsset = {
+  title: string;
+  storageKey?: string;
+  assetRef?: AssetRef;
+  mimeType: string;
+} & ({ kind: "image"; dataUrl: string } | { kind: "video"; url: string });
 export type LibraryAssetResolver = (assetId: string) => ResolvedLibraryAsset | undefined;
 
 export function useLibraryAssetCandidates(): AssetCandidate[] {
   const assets = useAssetLibraryStore((state) => state.assets);
   return useMemo(
     () =>
-      assets.flatMap(({ id, kind, title, coverUrl }) =>
-        kind === "image" || kind === "video" ? [{ assetId: id, kind, title, coverUrl }] : [],
+      assets.flatMap(({ id, kind, title, coverUrl, data }) =>
+        kind === "image" || kind === "video" ? [{ assetId: id, kind, title, coverUrl, assetRef: data.assetRef }] : [],
       ),
     [assets],
   );
@@ -34,10 +39,11 @@ export function resolveLibraryAsset(
   const entry = assets.find(({ id }) => id === assetId);
   if (!entry || entry.kind === "text") return undefined;
   const { title } = entry;
-  const { storageKey, mimeType } = entry.data;
+  const { storageKey, assetRef, mimeType } = entry.data;
+  const file = { title, storageKey, assetRef, mimeType };
   return entry.kind === "image"
-    ? { kind: "image", title, dataUrl: entry.data.dataUrl, storageKey, mimeType }
-    : { kind: "video", title, url: entry.data.url, storageKey, mimeType };
+    ? { kind: "image", dataUrl: entry.data.dataUrl, ...file }
+    : { kind: "video", url: entry.data.url, ...file };
 }
 
 export function useLibraryAssetResolver(): LibraryAssetResolver {

@@ -28,18 +28,18 @@ export function subscribeLibraryAssets(listener: (event: LibraryAssetChange) => 
   return () => listeners.delete(listener);
 }
 
+/** The listener hears of this file only. */
+export const onLibraryAssetChanged = (assetId: string, listener: (event: LibraryAssetChange) => void): (() => void) =>
+  subscribeLibraryAssets((event) => {
+    if ((event.type === "missing" ? event.ref : event.record).assetId === assetId) listener(event);
+  });
+
 export const libraryFileRef = ({ assetId, relativePath, revision }: LibraryAssetRecord): LibraryFileAssetRef => ({
   backend: "library-file",
   assetId,
   relativePath,
   revision,
 });
-
-/** Keeps bytes that are known already, so that they needn't be read back. */
-export function cacheLibraryAssetBytes(record: LibraryAssetRecord, bytes: Uint8Array): string {
-  followChanges();
-  return files.add(record.assetId, { bytes, record });
-}
 
 async function readFile(ref: LibraryFileAssetRef) {
   const reply = await bridge()

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { assertNever } from "../../lib/assert-never.ts";
 import type { AssetRef } from "../../types/media.ts";
+import { onLibraryAssetChanged } from "./library-files.ts";
 import { livingUrl } from "./object-urls.ts";
 import { isCanvasAssetMissing, onCanvasAssetChanged, resolveCanvasAssetUrl } from "./project-assets.ts";
 
@@ -21,6 +22,11 @@ export function assetRefKey(ref: AssetRef): string {
     default:
       return assertNever(ref);
   }
+}
+
+function onFileChanged(ref: AssetRef, listener: (event: { type: "changed" | "missing" }) => void) {
+  if (ref.backend === "project-file") return onCanvasAssetChanged(ref.projectId, ref.assetId, listener);
+  return ref.backend === "library-file" ? onLibraryAssetChanged(ref.assetId, listener) : undefined;
 }
 
 /** A displayable address for a reference, which follows the file on disk. */
@@ -49,19 +55,17 @@ export function useAssetUrl(ref: AssetRef | null | undefined, content = ""): Ass
       setState(isMissing ? { url: fallback, status: "missing" } : { url, status: "ready" });
     };
     void resolve();
-    const off =
-      current.backend === "project-file" &&
-      onCanvasAssetChanged(current.projectId, current.assetId, (event) => {
-        if (event.type === "changed") {
-          void resolve();
-          return;
-        }
-        newest += 1;
-        setState({ url: fallback, status: "missing" });
-      });
+    const off = onFileChanged(current, (event) => {
+      if (event.type === "changed") {
+        void resolve();
+        return;
+      }
+      newest += 1;
+      setState({ url: fallback, status: "missing" });
+    });
     return () => {
       newest = -1;
-      if (off) off();
+      off?.();
     };
   }, [key, fallback, isLost]);
 

@@ -36,12 +36,16 @@ export const buildAudioMetadata = (media: StoredMedia): NodeMetadata => ({
 const assetKeyOf = (ref: AssetRef | undefined): string | undefined =>
   ref?.backend === "indexeddb" ? ref.storageKey : undefined;
 
+/** Before the id of an asset of the library, where a result remembers what it was made from. */
+export const LIBRARY_REFERENCE_PREFIX = "asset:";
+
 /** The text by which a reference is remembered; inline data is never recorded. */
 export function referenceKeyOf(
   reference: Pick<ReferenceImage, "dataUrl" | "url" | "storageKey" | "assetRef">,
 ): string | undefined {
   const { assetRef, storageKey, url, dataUrl } = reference;
   if (assetRef?.backend === "project-file") return formatProjectFileUrl(assetRef);
+  if (assetRef?.backend === "library-file") return `${LIBRARY_REFERENCE_PREFIX}${assetRef.assetId}`;
   const inline = !dataUrl || dataUrl.startsWith("data:") ? undefined : dataUrl;
   return storageKey || assetKeyOf(assetRef) || url || inline;
 }
