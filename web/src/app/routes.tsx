@@ -1,5 +1,6 @@
 import { lazy, Suspense, useEffect, useState } from "react";
 import { createBrowserRouter, createHashRouter, Navigate, type RouteObject, useParams } from "react-router";
+import { AgentToggle } from "../agent/panel/agent-toggle.tsx";
 import { ProjectPage } from "../pages/projects/project-page.tsx";
 import { ProjectsPage } from "../pages/projects/projects-page.tsx";
 import { findProjectById } from "../project/store/project-records.ts";
@@ -36,7 +37,7 @@ function CanvasRoute() {
   if (!ready) return <CanvasPagePlaceholder />;
   return (
     <Suspense fallback={<CanvasPagePlaceholder />}>
-      <CanvasPage />
+      <CanvasPage controls={<AgentToggle />} />
     </Suspense>
   );
 }

@@ -1,11 +1,14 @@
 import { useEffect } from "react";
-import { Outlet } from "react-router";
+import { Outlet, useMatch } from "react-router";
+import { AgentDock } from "../../agent/panel/agent-dock.tsx";
 import { SettingsDialog } from "../../pages/settings/settings-dialog.tsx";
+import { HAS_AGENT_BRIDGE } from "../../ui/shared/bridge.ts";
 import { useAccountStore } from "../account-store.ts";
 import { ForceUpdateModal } from "../release/force-update-modal.tsx";
 import { ReleaseNotesModal } from "../release/release-notes-modal.tsx";
 import { useReleaseStore } from "../release/release-store.ts";
 import { AppSidebar } from "./app-sidebar.tsx";
+import { useSlidingSides } from "./use-sliding-sides.ts";
 
 /** The frame round every page but the not-found page. */
 export function AppLayout() {
@@ -15,10 +18,13 @@ export function AppLayout() {
     void useReleaseStore.getState().initialize();
     return dispose;
   }, []);
+  const canvasId = useMatch("/canvas/:projectId/:canvasId")?.params.canvasId;
+  const { dock, page } = useSlidingSides();
   return (
     <div className="flex h-full">
       <AppSidebar />
-      <main className="relative isolate min-w-0 flex-1 overflow-auto">
+      {canvasId && HAS_AGENT_BRIDGE && <AgentDock ref={dock} canvasId={canvasId} />}
+      <main ref={page} className="relative isolate min-w-0 flex-1 overflow-auto">
         <Outlet />
       </main>
       <SettingsDialog />

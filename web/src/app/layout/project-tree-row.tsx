@@ -1,11 +1,13 @@
 import { ChevronRight, Plus } from "lucide-react";
 import { Link, useNavigate } from "react-router";
+import { isAgentBusyOn, useAgentSessionsStore } from "../../agent/state/sessions-store.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { cn } from "../../ui/controls/cn.ts";
 import { IconButton } from "../../ui/controls/icon-button.tsx";
+import { LoadingSpinner } from "../../ui/controls/loading-spinner.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { ProjectIcon } from "../../ui/shared/project-icon.tsx";
-import type { TreeProject } from "./project-tree.ts";
+import type { TreeCanvas, TreeProject } from "./project-tree.ts";
 import { SIDEBAR_ROW } from "./sidebar-link.tsx";
 
 export const canvasPath = (projectId: string, canvasId: string) => `/canvas/${projectId}/${canvasId}`;
@@ -56,22 +58,28 @@ export function ProjectTreeRow({
       </div>
       {open && (
         <ul className="ml-4 border-border border-l py-0.5 pl-2">
-          {project.canvases.map((canvas) => {
-            const path = canvasPath(project.id, canvas.id);
-            return (
-              <li key={canvas.id}>
-                <Link
-                  to={path}
-                  aria-current={activePath === path ? "page" : undefined}
-                  className={cn(SIDEBAR_ROW, "h-7")}
-                >
-                  <span className="truncate">{canvas.title || canvas.id}</span>
-                </Link>
-              </li>
-            );
-          })}
+          {project.canvases.map((canvas) => (
+            <CanvasLink
+              key={canvas.id}
+              canvas={canvas}
+              path={canvasPath(project.id, canvas.id)}
+              activePath={activePath}
+            />
+          ))}
         </ul>
       )}
+    </li>
+  );
+}
+
+function CanvasLink({ canvas, path, activePath }: { canvas: TreeCanvas; path: string; activePath: string }) {
+  const isBusy = useAgentSessionsStore((state) => isAgentBusyOn(state, canvas.id));
+  return (
+    <li>
+      <Link to={path} aria-current={activePath === path ? "page" : undefined} className={cn(SIDEBAR_ROW, "h-7")}>
+        {isBusy && <LoadingSpinner className="size-3.5" />}
+        <span className="truncate">{canvas.title || canvas.id}</span>
+      </Link>
     </li>
   );
 }

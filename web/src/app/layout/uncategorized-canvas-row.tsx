@@ -1,5 +1,6 @@
 import { Ellipsis, Frame, Trash2 } from "lucide-react";
 import { Link, useNavigate } from "react-router";
+import { isAgentBusyOn, useAgentSessionsStore } from "../../agent/state/sessions-store.ts";
 import { HOME_PROJECT_ID } from "../../project/store/project-records.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { cn } from "../../ui/controls/cn.ts";
@@ -15,6 +16,7 @@ import {
   DropdownMenuTrigger,
 } from "../../ui/controls/dropdown-menu.tsx";
 import { IconButton } from "../../ui/controls/icon-button.tsx";
+import { LoadingSpinner } from "../../ui/controls/loading-spinner.tsx";
 import { notify } from "../../ui/controls/notify.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import type { TreeCanvas, TreeProject } from "./project-tree.ts";
@@ -34,6 +36,7 @@ export function UncategorizedCanvasRow({
 }) {
   const { t } = useTranslation();
   const navigate = useNavigate();
+  const isBusy = useAgentSessionsStore((state) => isAgentBusyOn(state, canvas.id));
   const path = canvasPath(HOME_PROJECT_ID, canvas.id);
   const current = activePath === path;
   // The page of an open canvas that is taken away goes there by itself: one step back is enough.
@@ -63,7 +66,7 @@ export function UncategorizedCanvasRow({
         aria-current={current ? "page" : undefined}
         className={cn(SIDEBAR_ROW, "group-focus-within:pr-8 group-hover:pr-8")}
       >
-        <Frame className="size-4 shrink-0 text-muted-foreground" aria-hidden />
+        {isBusy ? <LoadingSpinner /> : <Frame className="size-4 shrink-0 text-muted-foreground" aria-hidden />}
         <span className="truncate">{canvas.title || canvas.id}</span>
       </Link>
       <DropdownMenu modal={false} onOpenChange={onMenuOpenChange}>

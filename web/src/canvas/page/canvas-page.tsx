@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { Navigate, useParams } from "react-router";
 import { HOME_PROJECT_ID } from "../../project/store/project-records.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
@@ -21,8 +21,13 @@ function afterCanvas(projectId: string, canvasId: string, newProjectId: string |
   return projectId === HOME_PROJECT_ID ? "/" : "/projects";
 }
 
+interface CanvasPageProps {
+  /** More controls for the bar at the top right. */
+  controls?: ReactNode;
+}
+
 /** The page of one canvas. An unknown one leads back to the projects. */
-export function CanvasPage() {
+export function CanvasPage({ controls }: CanvasPageProps) {
   const { projectId = "", canvasId = "" } = useParams();
   const hydrated = useProjectStore((state) => state.hydrated);
   const storedIn = useProjectStore((state) => state.findCanvas(canvasId)?.project.id);
@@ -36,10 +41,10 @@ export function CanvasPage() {
   if (!exists) {
     return <Navigate to={shown.current === place ? afterCanvas(projectId, canvasId, storedIn) : "/projects"} replace />;
   }
-  return <StoredCanvas key={canvasId} projectId={projectId} canvasId={canvasId} />;
+  return <StoredCanvas key={canvasId} projectId={projectId} canvasId={canvasId} controls={controls} />;
 }
 
-function StoredCanvas({ projectId, canvasId }: { projectId: string; canvasId: string }) {
+function StoredCanvas({ projectId, canvasId, controls }: { projectId: string; canvasId: string } & CanvasPageProps) {
   const [session, setSession] = useState<CanvasSession | null>(null);
   useLayoutEffect(() => {
     const opened = openSession(projectId, canvasId);
@@ -49,12 +54,12 @@ function StoredCanvas({ projectId, canvasId }: { projectId: string; canvasId: st
   if (!session) return <CanvasPagePlaceholder />;
   return (
     <CanvasContext value={session.canvas}>
-      <CanvasSection session={session} />
+      <CanvasSection session={session} controls={controls} />
     </CanvasContext>
   );
 }
 
-function CanvasSection({ session }: { session: CanvasSession }) {
+function CanvasSection({ session, controls }: { session: CanvasSession } & CanvasPageProps) {
   const { canvas } = session;
   const minimapOpen = useCanvasState((state) => state.minimapOpen);
   useLayoutEffect(() => listenToKeys(canvas), [canvas]);
@@ -63,7 +68,7 @@ function CanvasSection({ session }: { session: CanvasSession }) {
       <CanvasSurface Frame={NodeFrame} onDropFiles={(files, at) => void importFilesIntoNode(canvas, files, { at })} />
       <EmptyCanvasHint />
       <ReferenceBanner />
-      <TopControls />
+      <TopControls>{controls}</TopControls>
       {minimapOpen && <Minimap />}
       <NodeControls />
     </section>

@@ -1,0 +1,40 @@
+import { ArrowDown } from "lucide-react";
+import type { ReactNode } from "react";
+import { useStickToBottom } from "use-stick-to-bottom";
+import { IconButton } from "../../ui/controls/icon-button.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
+import { useConversationStore } from "../state/conversation-store.ts";
+import { ActivityRow } from "./activity-row.tsx";
+import { TurnView } from "./turn-view.tsx";
+
+/** The conversation in the panel, and below it what waits for the user. Its end stays in sight until he scrolls up. */
+export function MessageList({ children }: { children?: ReactNode }) {
+  const { t } = useTranslation();
+  const transcript = useConversationStore((state) => state.transcript);
+  const isBusy = useConversationStore((state) => state.phase !== "idle");
+  const { scrollRef, contentRef, isAtBottom, scrollToBottom } = useStickToBottom({
+    initial: "instant",
+    resize: "instant",
+  });
+  return (
+    <div className="relative min-h-0 flex-1">
+      <div ref={scrollRef} className="size-full overflow-y-auto overscroll-contain">
+        <div ref={contentRef} className="flex flex-col gap-5 px-4 pt-2 pb-5">
+          {transcript.map((turn) => (
+            <TurnView key={turn.id} turn={turn} />
+          ))}
+          {children}
+          {isBusy && !children && <ActivityRow last={transcript.at(-1)?.items.at(-1)} />}
+        </div>
+      </div>
+      {!isAtBottom && (
+        <IconButton
+          icon={ArrowDown}
+          label={t("agent.chat.latestMessages")}
+          onClick={() => void scrollToBottom("smooth")}
+          className="-translate-x-1/2 absolute bottom-3 left-1/2 rounded-full border border-border bg-popover text-muted-foreground shadow-menu hover:bg-popover hover:text-foreground"
+        />
+      )}
+    </div>
+  );
+}

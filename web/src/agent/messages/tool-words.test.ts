@@ -1,0 +1,31 @@
+import { beforeEach, expect, test } from "vitest";
+import { registerBuiltinNodeTypes } from "../../project/model/builtin-node-types.ts";
+import { describeArguments, toolLabel, toolStatus } from "./tool-words.ts";
+
+beforeEach(() => registerBuiltinNodeTypes());
+
+test("a tool is called by what it does, also under the name of whoever lends it", () => {
+  expect(
+    ["bash", "mcp__files__exec_command", "x__imagegen", "canvas_get_state", "models_list", ""].map(toolLabel),
+  ).toEqual(["执行命令", "执行命令", "生成图片", "读取画布", "调用工具：models_list", "工具操作"]);
+});
+
+test("the telling arguments have lines of their own, and nothing of the rest is lost", () => {
+  expect(describeArguments("bash", { command: "ls" })).toEqual({ rows: [{ label: "命令", value: "ls" }], rest: "" });
+  expect(describeArguments("bash", { command: "" }).rows).toEqual([]);
+  expect(describeArguments("write", '{"path":"a.txt","content":"hi"}')).toEqual({
+    rows: [{ label: "文件", value: "a.txt" }],
+    rest: '{\n  "content": "hi"\n}',
+  });
+  expect(describeArguments("canvas_apply_ops", { ops: [] })).toEqual({ rows: [], rest: "" });
+  expect(describeArguments("any", "not json")).toEqual({ rows: [], rest: "not json" });
+});
+
+test("a result says how it went, but a word in the output of a command doesn't", () => {
+  const told = (toolName: string, output: string, status: "completed" | "failed" = "completed") =>
+    toolStatus({ toolName, output, status }).label;
+  expect(told("bash", "0 errors, 2 失败")).toBe("已完成");
+  expect(told("bash", "ok", "failed")).toBe("失败");
+  expect(told("canvas_delete_nodes", "没有找到节点")).toBe("未生效");
+  expect(told("canvas_delete_nodes", "删除失败")).toBe("失败");
+});

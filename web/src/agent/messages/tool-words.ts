@@ -1,0 +1,151 @@
+import { fieldsOf, isFilledText, isText } from "../../lib/agent/plain.ts";
+import { summarizeCanvasOps } from "../../project/ops/apply-canvas-ops.ts";
+import { type MessageKey, translate } from "../../ui/i18n/runtime.ts";
+import type { ToolItem } from "../transcript/types.ts";
+
+const NAMES = {
+  wait: "wait",
+  read: "readFile",
+  bash: "executeCommand",
+  bashExecution: "executeCommand",
+  exec: "executeCommand",
+  exec_command: "executeCommand",
+  edit: "editFiles",
+  apply_patch: "editFiles",
+  write: "writeFile",
+  web__run: "searchWeb",
+  generate_chatgpt_image: "generateChatGptImage",
+  imagegen: "generateImage",
+  view_image: "viewImage",
+  canvas_apply_ops: "canvasOps",
+  canvas_get_state: "readCanvas",
+  canvas_get_selection: "readSelection",
+  canvas_export_snapshot: "exportSnapshot",
+  canvas_create_node: "createNode",
+  canvas_create_attachment_nodes: "addAttachments",
+  canvas_create_text_node: "createText",
+  canvas_create_text_nodes: "createTexts",
+  canvas_create_config_node: "createConfig",
+  canvas_create_image_prompt_flow: "createImageFlow",
+  canvas_create_generation_flow: "createGenerationFlow",
+  canvas_generate_text: "generateText",
+  canvas_generate_image: "generateImage",
+  canvas_generate_video: "generateVideo",
+  canvas_generate_audio: "generateAudio",
+  canvas_script_generate_storyboards: "generateStoryboards",
+  canvas_update_node: "updateNode",
+  canvas_update_node_text: "updateText",
+  canvas_move_nodes: "moveNodes",
+  canvas_resize_node: "resizeNode",
+  canvas_delete_nodes: "deleteNodes",
+  canvas_connect_nodes: "connectNodes",
+  canvas_select_nodes: "selectNodes",
+  canvas_set_viewport: "setViewport",
+  canvas_set_3d_camera: "set3dCamera",
+  canvas_run_generation: "runGeneration",
+  site_navigate: "openPage",
+} as const;
+/** Tools that other programs lend the agent bring their own name in front. */
+const LENT = /__(imagegen|view_image|exec_command|apply_patch|web__run)$/;
+
+export function toolLabel(name: string): string {
+  const known = LENT.exec(name)?.[1] ?? name;
+  if (Object.hasOwn(NAMES, known)) return translate(`agent.eventExtra.tools.${NAMES[known as keyof typeof NAMES]}`);
+  return name ? translate("agent.eventExtra.toolNamed", { name }) : translate("agent.eventExtra.toolOperation");
+}
+
+export interface ToolRow {
+  label: string;
+  value: string;
+}
+type Args = Record<string, unknown>;
+type Describe = (value: unknown, args: Args) => unknown;
+
+const asItIs: Describe = (value) => value;
+const lengthOf = (value: unknown) => (Array.isArray(value) ? value.length : 0);
+const ROUTES = [
+  [/^\/$/, "home"],
+  [/^\/canvas\//, "canvasProject"],
+  [/^\/skills/, "skills"],
+  [/^\/projects/, "projects"],
+] as const;
+const routeName: Describe = (value) => {
+  const path = isText(value) ? value : "/";
+  const route = ROUTES.find(([pattern]) => pattern.test(path))?.[1];
+  return route ? translate(`agent.eventMore.routes.${route}`) : path;
+};
+
+/** What is worth a line of its own among the arguments of a tool. */
+const ROWS: Record<string, [argument: string, label: MessageKey, describe?: Describe][]> = {
+  bash: [["command", "agent.eventExtra.command"]],
+  edit: [["path", "agent.eventExtra.filePath"]],
+  write: [["path", "agent.eventExtra.filePath"]],
+  read: [["path", "agent.eventExtra.filePath"]],
+  site_navigate: [["path", "agent.eventExtra.targetPage", routeName]],
+  canvas_create_text_node: [["text", "agent.eventExtra.textContent"]],
+  canvas_create_text_nodes: [["items", "agent.eventExtra.textContent", (items) => `${lengthOf(items)} 条`]],
+  canvas_apply_ops: [["ops", "agent.eventExtra.operationContent", summarizeCanvasOps]],
+  canvas_create_attachment_nodes: [["attachmentIds", "agent.eventExtra.imageCount", lengthOf]],
+  skill_read: [
+    ["name", "agent.message.inputSkillName"],
+    ["path", "agent.message.inputPath"],
+  ],
+};
+
+function argsOf(raw: unknown): Args {
+  if (!isText(raw)) return fieldsOf(raw) ?? {};
+  try {
+    return fieldsOf(JSON.parse(raw)) ?? {};
+  } catch {
+    return {};
+  }
+}
+
+/** A tool's arguments to read: the telling ones by their names, and whatever else there is as it was sent. */
+export function describeArguments(name: string, raw: unknown): { rows: ToolRow[]; rest: string } {
+  if (isText(raw) && raw && Object.keys(argsOf(raw)).length === 0) return { rows: [], rest: raw };
+  const args = argsOf(raw);
+  const told = Object.hasOwn(ROWS, name) ? (ROWS[name] ?? []) : [];
+  const rows = told
+    .filter(([argument]) => argument in args)
+    .map(([argument, label, describe = asItIs]) => ({
+      label: translate(label),
+      value: String(describe(args[argument], args) ?? ""),
+    }))
+    .filter(({ value }) => value);
+  const left = Object.entries(args).filter(([argument]) => !told.some(([one]) => one === argument));
+  return { rows, rest: left.length > 0 ? JSON.stringify(Object.fromEntries(left), null, 2) : "" };
+}
+
+export interface ToolStatus {
+  label: string;
+  isError: boolean;
+}
+
+/** Their answer is a sentence on what they did. The output of others may hold any word. */
+const TELLS_ITSELF = /^(canvas_(?!get_|export_)|assets_add|site_navigate)/;
+const says = (text: string, ...words: string[]) => words.some((word) => text.includes(word));
+
+export function toolStatus({ toolName, status, output }: Pick<ToolItem, "toolName" | "status" | "output">): ToolStatus {
+  const told = TELLS_ITSELF.test(toolName) && isFilledText(output) ? output.slice(0, 300) : "";
+  if (status === "running") return { label: translate("agent.message.running"), isError: false };
+  if (says(told, "未生效", "无需", "没有找到", "已存在") || /没有.*可/s.test(told)) {
+    return { label: translate("agent.message.noEffect"), isError: false };
+  }
+  if (status === "canceled" || says(told, "拒绝", "取消")) {
+    return { label: translate("agent.message.canceled"), isError: true };
+  }
+  if (status === "failed" || says(told, "失败", "错误")) {
+    return { label: translate("agent.message.failed"), isError: true };
+  }
+  return { label: translate("agent.message.completed"), isError: false };
+}
+
+/** What the agent does now, after the last thing that it did. */
+export function activityOf(tool: Pick<ToolItem, "toolName" | "status"> | undefined): string {
+  if (!tool) return translate("agent.eventMore.thinking");
+  const operation = toolLabel(tool.toolName);
+  if (tool.status === "running") return translate("agent.eventMore.operationRunning", { operation });
+  if (tool.toolName === "canvas_get_state") return translate("agent.eventMore.organizingCanvas");
+  return translate("agent.eventMore.operationCompleted", { operation });
+}

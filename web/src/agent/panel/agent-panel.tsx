@@ -1,0 +1,93 @@
+import { Sparkles, X } from "lucide-react";
+import { useCallback, useState } from "react";
+import { cn } from "../../ui/controls/cn.ts";
+import { EmptyState } from "../../ui/controls/empty-state.tsx";
+import { IconButton } from "../../ui/controls/icon-button.tsx";
+import { InlineNotice } from "../../ui/controls/inline-notice.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
+import { useAgentController } from "../controller/use-agent-controller.ts";
+import { LogsView } from "../logs/logs-view.tsx";
+import { EntriesContext } from "../messages/compaction-card.tsx";
+import { MessageList } from "../messages/message-list.tsx";
+import { TokenUsageRow } from "../messages/token-usage-row.tsx";
+import { PendingCards } from "../requests/pending-cards.tsx";
+import { useConversationStore } from "../state/conversation-store.ts";
+import { activeRequests, useAgentSessionsStore } from "../state/sessions-store.ts";
+import { PanelComposer } from "./panel-composer.tsx";
+import { PanelHeader } from "./panel-header.tsx";
+
+/** The conversation with the agent of a canvas. */
+export function AgentPanel({ canvasId }: { canvasId: string }) {
+  const controller = useAgentController(canvasId);
+  const [isGrabbed, setIsGrabbed] = useState(false);
+  const [showsLogs, setShowsLogs] = useState(false);
+  return (
+    <section
+      className={cn(
+        "flex size-full flex-col overflow-hidden border-border bg-background transition-[scale,border-radius,box-shadow] duration-[180ms]",
+        isGrabbed && "scale-98 rounded-xl border shadow-overlay",
+      )}
+    >
+      <PanelHeader
+        canvasId={canvasId}
+        controller={controller}
+        showsLogs={showsLogs}
+        onToggleLogs={() => setShowsLogs(!showsLogs)}
+        onGrab={setIsGrabbed}
+      />
+      {showsLogs ? <LogsView /> : <Conversation canvasId={canvasId} controller={controller} />}
+    </section>
+  );
+}
+
+function Conversation({
+  canvasId,
+  controller,
+}: {
+  canvasId: string;
+  controller: ReturnType<typeof useAgentController>;
+}) {
+  const { t } = useTranslation();
+  const sessionId = useAgentSessionsStore((state) => state.activeSessionId);
+  const requests = useAgentSessionsStore(activeRequests);
+  const isEmpty = useConversationStore((state) => state.transcript.length === 0 && state.phase === "idle");
+  const tokenUsage = useConversationStore((state) => state.tokenUsage);
+  const { readEntries } = controller;
+  const read = useCallback(
+    (summaryId?: string) => (sessionId ? readEntries(sessionId, summaryId) : Promise.resolve([])),
+    [sessionId, readEntries],
+  );
+  const isAsked = requests.approvals.length + requests.questions.length > 0;
+  return (
+    <EntriesContext value={read}>
+      <Failure />
+      {isEmpty && !isAsked ? (
+        <EmptyState icon={Sparkles} description={t("composer.subtitle")} className="flex-1 px-8" />
+      ) : (
+        <MessageList key={sessionId}>
+          {isAsked && <PendingCards requests={requests} controller={controller} />}
+        </MessageList>
+      )}
+      {tokenUsage && <TokenUsageRow usage={tokenUsage} />}
+      <PanelComposer canvasId={canvasId} controller={controller} />
+    </EntriesContext>
+  );
+}
+
+function Failure() {
+  const { t } = useTranslation();
+  const error = useConversationStore((state) => state.error);
+  if (!error) return null;
+  return (
+    <InlineNotice kind="error" className="relative mx-3 mb-2 shrink-0 pr-9">
+      {error}
+      <IconButton
+        icon={X}
+        size="sm"
+        label={t("common.close")}
+        className="absolute top-1.5 right-1.5"
+        onClick={() => useConversationStore.setState({ error: "" })}
+      />
+    </InlineNotice>
+  );
+}

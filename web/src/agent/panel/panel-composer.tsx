@@ -1,0 +1,93 @@
+import { useMemo } from "react";
+import { canvasHost } from "../../canvas/open/canvas-host.ts";
+import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
+import { Button } from "../../ui/controls/button.tsx";
+import { notify } from "../../ui/controls/notify.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
+import { AgentComposer } from "../composer/agent-composer.tsx";
+import type { ComposerMentions } from "../composer/composer-text.tsx";
+import { namedReferences, offerReferences, referenceMarker } from "../composer/composer-value.ts";
+import type { AgentController } from "../controller/contract.ts";
+import { useAgentModel } from "../model-source/agent-model.ts";
+import { useConversationStore } from "../state/conversation-store.ts";
+import { useAgentPanelStore } from "../state/panel-store.ts";
+import { toPromptAttachment } from "../state/prompt-attachment.ts";
+import { usePromptDraft } from "./prompt-draft.ts";
+
+/** Where the user writes to the agent of a canvas; without a model the way to the settings. */
+export function PanelComposer({ canvasId, controller }: { canvasId: string; controller: AgentController }) {
+  const { t } = useTranslation();
+  const { missing } = useAgentModel();
+  const { draft, change } = usePromptDraft(canvasId);
+  const isBusy = useConversationStore((state) => state.phase !== "idle");
+  const approvalMode = useAgentPanelStore((state) => state.approvalMode);
+
+  const { text, attachments, references } = draft;
+  const mentions = useMemo(
+    (): ComposerMentions => ({
+      references,
+      offer() {
+        const host = canvasHost(canvasId);
+        return offerReferences(host.getNodes(), host.getSelection(), namedReferences(text, references));
+      },
+      onMention: (reference) =>
+        change(({ references: known }) => ({
+          references: [...known.filter(({ label }) => label !== reference.label), reference],
+        })),
+    }),
+    [canvasId, text, references, change],
+  );
+
+  if (missing) return <MissingModel reason={t(missing)} isGeneral={missing === "agent.pi.notConfigured"} />;
+
+  const addFiles = (files: File[]) => {
+    const added = files.map(toPromptAttachment).filter((one) => one !== undefined);
+    if (added.length < files.length) notify("warning", t("videoWorkbench.unsupportedFiles"));
+    change(({ attachments: others }) => ({ attachments: [...others, ...added] }));
+  };
+  const send = async () => {
+    const named = namedReferences(text, references);
+    const prompt = {
+      text,
+      attachments,
+      mentions: named.map((reference) => ({ marker: referenceMarker(reference), nodeId: reference.nodeId })),
+    };
+    change(() => ({ text: "", attachments: [] }));
+    // Labels follow the canvas: they mean nothing for the next prompt. One that comes back still needs them.
+    if (await controller.send(prompt)) change(() => ({ references: [] }));
+  };
+  return (
+    <div className="px-3 pb-3">
+      <AgentComposer
+        prompt={text}
+        onPromptChange={(next) => change(() => ({ text: next }))}
+        attachments={attachments}
+        onAddFiles={addFiles}
+        onRemoveAttachment={(id) =>
+          change(({ attachments: all }) => ({ attachments: all.filter((one) => one.id !== id) }))
+        }
+        onSubmit={() => void send()}
+        onStop={() => void controller.stop()}
+        sending={isBusy}
+        placeholder={t("agent.pi.placeholder")}
+        mentions={mentions}
+        approvalMode={approvalMode}
+        onApprovalModeChange={(mode) => void controller.setApprovalMode(mode)}
+        onFocus={controller.prepare}
+      />
+    </div>
+  );
+}
+
+function MissingModel({ reason, isGeneral }: { reason: string; isGeneral: boolean }) {
+  const { t } = useTranslation();
+  const openSettings = useAiConfigStore((state) => state.openConfigDialog);
+  return (
+    <p className="mx-3 mb-3 rounded-2xl border border-border bg-card px-3.5 py-3 text-[13px] text-muted-foreground leading-relaxed">
+      {isGeneral ? t("agent.pi.configureHint") : reason}{" "}
+      <Button variant="link" className="h-auto px-0 text-[13px] underline" onClick={() => openSettings(true)}>
+        {t("agent.pi.openSettings")}
+      </Button>
+    </p>
+  );
+}

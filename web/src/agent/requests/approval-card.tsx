@@ -1,0 +1,54 @@
+import { FilePen, SquareTerminal } from "lucide-react";
+import type { AgentApprovalDecision } from "../../lib/desktop/agent.ts";
+import { Button, type ButtonVariant } from "../../ui/controls/button.tsx";
+import { type MessageKey, useTranslation } from "../../ui/i18n/runtime.ts";
+import type { PendingApproval } from "../state/sessions-store.ts";
+import { RequestCard } from "./request-card.tsx";
+
+const DECISIONS: [decision: AgentApprovalDecision, label: MessageKey, variant: ButtonVariant, className?: string][] = [
+  ["decline", "agent.message.decline", "ghost", "mr-auto text-danger hover:bg-danger/10"],
+  ["acceptForSession", "agent.message.allowSession", "outline"],
+  ["accept", "agent.message.allowOnce", "default"],
+];
+
+/** Says exactly what will run or change, and where, and asks for leave. */
+export function ApprovalCard({
+  approval,
+  onDecide,
+}: {
+  approval: PendingApproval;
+  onDecide: (decision: AgentApprovalDecision) => void;
+}) {
+  const { t } = useTranslation();
+  const { reason, deciding } = approval;
+  const isCommand = approval.method === "exec/command/requestApproval";
+  return (
+    <RequestCard
+      icon={isCommand ? SquareTerminal : FilePen}
+      title={t(isCommand ? "agent.message.commandApproval" : "agent.message.fileApproval")}
+      footer={DECISIONS.map(([decision, label, variant, className]) => (
+        <Button
+          key={decision}
+          size="sm"
+          variant={variant}
+          className={className}
+          disabled={deciding !== undefined}
+          loading={deciding === decision}
+          onClick={() => onDecide(decision)}
+        >
+          {t(label)}
+        </Button>
+      ))}
+    >
+      {reason && <p className="text-muted-foreground">{reason}</p>}
+      <pre className="max-h-60 select-text overflow-y-auto whitespace-pre-wrap rounded-lg bg-item-hover px-3 py-2 font-mono text-xs leading-relaxed [overflow-wrap:anywhere]">
+        {isCommand ? approval.command : approval.path}
+      </pre>
+      {isCommand && approval.cwd && (
+        <p className="select-text text-muted-foreground text-xs [overflow-wrap:anywhere]">
+          {t("agent.message.commandCwd", { cwd: approval.cwd })}
+        </p>
+      )}
+    </RequestCard>
+  );
+}
