@@ -1,0 +1,50 @@
+import { getImageBlob } from "../../project/media/image-store.ts";
+import { getMediaBlob } from "../../project/media/media-store.ts";
+import { getCanvasAssetBlob } from "../../project/media/project-assets.ts";
+import { downloadRemoteMedia } from "../../project/media/remote-download.ts";
+import type { CanvasNode } from "../../types/canvas.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
+import { extensionFromMimeType, sanitizeFileName, saveZip, type ZipMember } from "./zip.ts";
+
+interface NodeFile {
+  data: Blob | string;
+  extension: string;
+}
+
+/** What a node is as a file: its medium, its text, or else its record. */
+async function fileOf(node: CanvasNode): Promise<NodeFile> {
+  const { storageKey, assetRef, content, prompt } = node.metadata;
+  if (storageKey) {
+    const data = await (storageKey.startsWith("image:") ? getImageBlob : getMediaBlob)(storageKey);
+    if (data) return { data, extension: extensionFromMimeType(data.type, storageKey) };
+  }
+  if (assetRef?.backend === "project-file") {
+    const data = await getCanvasAssetBlob(assetRef);
+    if (data) return { data, extension: extensionFromMimeType(data.type) };
+  }
+  if (node.type === "text") return { data: content ?? prompt ?? "", extension: "txt" };
+  if (content?.startsWith("data:")) {
+    const data = await downloadRemoteMedia(content);
+    return { data, extension: extensionFromMimeType(data.type) };
+  }
+  return { data: JSON.stringify(node, null, 2), extension: "json" };
+}
+
+async function* members(nodes: readonly CanvasNode[]): AsyncGenerator<ZipMember> {
+  const taken = new Set<string>();
+  for (const node of nodes) {
+    const { data, extension } = await fileOf(node);
+    const base = sanitizeFileName(node.title || node.type) || translate("canvas.export.item");
+    let name = `${base}.${extension}`;
+    // Where the archive is unpacked, upper and lower case may be the same.
+    for (let i = 1; taken.has(name.toLowerCase()); i += 1) name = `${base}-${i}.${extension}`;
+    taken.add(name.toLowerCase());
+    yield { name, data };
+  }
+}
+
+/** Saves chosen nodes as loose files. */
+export const exportNodesZip = (
+  nodes: readonly CanvasNode[],
+  name: string = translate("canvas.export.defaultNodesName"),
+): Promise<void> => saveZip(members(nodes), name);

@@ -1,0 +1,48 @@
+import { downloadZip } from "client-zip";
+import { saveFile } from "../../ui/shared/save-file.ts";
+
+export interface ZipMember {
+  name: string;
+  data: Blob | string;
+}
+
+/** Characters that some system refuses in a file's name. */
+export const sanitizeFileName = (text: string): string => text.replace(/[\\/:*?"<>|]/g, "_");
+
+const EXTENSIONS = [
+  ["png", "png"],
+  ["jpeg", "jpg"],
+  ["webp", "webp"],
+  ["gif", "gif"],
+  ["mp4", "mp4"],
+  ["webm", "webm"],
+  ["mpeg", "mp3"],
+  ["mp3", "mp3"],
+  ["wav", "wav"],
+  ["ogg", "ogg"],
+] as const;
+
+export function extensionFromMimeType(mimeType: string, storageKey = ""): string {
+  const known = EXTENSIONS.find(([part]) => mimeType.includes(part));
+  return known?.[1] ?? (storageKey.startsWith("image:") ? "png" : "bin");
+}
+
+/** Each file once: programs that unpack an archive refuse a second one of the same name, or ask. */
+async function* packable(members: AsyncIterable<ZipMember>) {
+  const names = new Set<string>();
+  const lastModified = new Date();
+  for await (const { name, data } of members) {
+    if (names.has(name)) continue;
+    names.add(name);
+    yield { name, lastModified, input: data };
+  }
+}
+
+/**
+ * Packs the members and gives the archive to the user's downloads. A member is read when its turn comes: together they
+ * may be larger than the memory.
+ */
+export async function saveZip(members: AsyncIterable<ZipMember>, name: string): Promise<void> {
+  const archive = await downloadZip(packable(members)).blob();
+  saveFile(new Blob([archive], { type: "application/zip" }), `${sanitizeFileName(name)}.zip`);
+}
