@@ -6,6 +6,7 @@ export function appFolders(home: string) {
   /** Projects and library lie in plain sight: their files are the user's. */
   const workspaces = join(home, "lumavane-workspace");
   return {
+    home,
     data,
     skills: join(data, "skills"),
     agentSessions: join(data, "agent-sessions"),

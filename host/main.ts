@@ -2,7 +2,11 @@ import { homedir } from "node:os";
 import { ACCOUNT, APP_RELEASE, INITIAL_RELEASE_STATE } from "#lib/desktop/account.ts";
 import { TASKS } from "#lib/desktop/tasks.ts";
 import { startAgentCanvas } from "./agent/canvas/start.ts";
+import { startAgentFiles } from "./agent/files/start.ts";
+import { startAgentMemory } from "./agent/memory/start.ts";
+import { createMemoryTool } from "./agent/memory/tool.ts";
 import { startAgent } from "./agent/start.ts";
+import type { SessionRuntimeState } from "./agent/types.ts";
 import { startAssets } from "./assets/start.ts";
 import { messageOf, noArguments } from "./channels.ts";
 import { createHostContext, type HostProcess } from "./context.ts";
@@ -41,8 +45,19 @@ export async function startHost(shell: Shell, system: HostProcess, home = homedi
     door.handle(ACCOUNT.getState, noArguments, () => ({ state: "signed-out" }));
     await rooms.open(startTextCopies(host));
     const { library } = await rooms.open(startAssets(host));
-    const canvas = await rooms.open(startAgentCanvas(host, library));
-    await rooms.open(startAgent(host, { canvas }));
+    const session = (sessionId: string): SessionRuntimeState => agent.session(sessionId);
+    const { files } = await rooms.open(startAgentFiles(host, session));
+    const canvas = await rooms.open(startAgentCanvas(host, library, files.of));
+    const { memory } = await rooms.open(startAgentMemory(host));
+    const agent = await rooms.open(
+      startAgent(host, {
+        canvas,
+        knowledge: {
+          readMemory: memory.block,
+          tools: (state) => [createMemoryTool(memory, () => state.workspacePath)],
+        },
+      }),
+    );
     await rooms.open(startFetchProxy(host));
     door.handle(APP_RELEASE.getState, noArguments, () => INITIAL_RELEASE_STATE);
 

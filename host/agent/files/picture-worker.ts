@@ -1,0 +1,65 @@
+import { parentPort, workerData } from "node:worker_threads";
+import { PhotonImage, resize, SamplingFilter } from "@silvia-odwyer/photon-node";
+import { orientationOf, upright } from "./orientation.ts";
+import type { PictureDetail, PictureView } from "./pictures.ts";
+
+/**
+ * A thread of its own: makes one picture small enough for a model to look at. Packing and unpacking take long, and the
+ * decoder is of no use any more once it has met a file that it can't bear.
+ */
+const MAX_EDGE = 2048;
+const SMALL_EDGE = 1024;
+const TARGET_BYTES = 512_000;
+
+/** Formats that every model with eyes can read, by how their files begin. */
+const SEEN_BY_MODELS: [type: string, beginning: RegExp][] = [
+  ["image/png", /^\x89PNG/],
+  ["image/jpeg", /^\xff\xd8\xff/],
+  ["image/gif", /^GIF8/],
+  ["image/webp", /^RIFF.{4}WEBP/s],
+];
+
+function view(original: Uint8Array, detail: PictureDetail): PictureView {
+  const picture = PhotonImage.new_from_byteslice(original);
+  const orientation = orientationOf(original);
+  const [width, height] = [picture.get_width(), picture.get_height()];
+  const edge = Math.max(width, height);
+  const beginning = Buffer.from(original.subarray(0, 16)).toString("latin1");
+  const mimeType = SEEN_BY_MODELS.find(([, pattern]) => pattern.test(beginning))?.[0];
+
+  const draw = (longest: number, quality: number): PictureView => {
+    const scale = Math.min(1, longest / edge);
+    const size = [width, height].map((length) => Math.max(1, Math.round(length * scale))) as [number, number];
+    const scaled = scale < 1 ? resize(picture, ...size, SamplingFilter.Lanczos3) : picture;
+    const drawn = upright(onWhite(scaled.get_raw_pixels()), ...size, orientation);
+    const bytes = new PhotonImage(drawn.pixels, drawn.width, drawn.height).get_bytes_jpeg(quality);
+    return { bytes, mimeType: "image/jpeg", width: drawn.width, height: drawn.height, transformed: true };
+  };
+
+  const turned = orientation > 4;
+  const size = turned ? { width: height, height: width } : { width, height };
+  if (mimeType && detail === "original") return { bytes: original, mimeType, ...size, transformed: false };
+  let made = draw(MAX_EDGE, 80);
+  if (made.bytes.length > TARGET_BYTES) made = draw(MAX_EDGE, 60);
+  if (made.bytes.length > TARGET_BYTES) made = draw(SMALL_EDGE, 70);
+  // Its name may say another format than the file has: services refuse a picture of which the wrong one is told.
+  return mimeType && made.bytes.length >= original.length
+    ? { bytes: original, mimeType, ...size, transformed: false }
+    : made;
+}
+
+/** JPEG knows no transparency: dark writing on nothing would become dark on black. */
+function onWhite(pixels: Uint8Array): Uint8Array {
+  for (let at = 0; at < pixels.length; at += 4) {
+    const alpha = pixels[at + 3] ?? 255;
+    if (alpha === 255) continue;
+    for (let colour = at; colour < at + 3; colour += 1) {
+      pixels[colour] = 255 + (((pixels[colour] ?? 0) - 255) * alpha) / 255;
+    }
+    pixels[at + 3] = 255;
+  }
+  return pixels;
+}
+
+const { bytes, detail } = workerData as { bytes: Uint8Array; detail: PictureDetail };
+parentPort?.postMessage(view(bytes, detail));
