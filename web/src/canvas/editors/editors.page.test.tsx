@@ -2,7 +2,7 @@ import { MemoryRouter, Route, Routes } from "react-router";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
-import { uploadImage } from "../../project/media/image-store.ts";
+import { setImageBlob, uploadImage } from "../../project/media/image-store.ts";
 import { registerBuiltinNodeTypes } from "../../project/model/builtin-node-types.ts";
 import { createCanvasNode } from "../../project/model/node-factory.ts";
 import { buildImageMetadata } from "../../project/model/node-metadata.ts";
@@ -70,13 +70,101 @@ async function openCanvasWith(size: Size) {
   canvas.board.set({ selectedNodeIds: new Set(["photo"]) });
 }
 
+const viewport = () => document.querySelector<HTMLElement>(".picture-viewport") as HTMLElement;
+const stage = () => (document.querySelector(".picture-stage") as HTMLElement).getBoundingClientRect();
+const wheel = (deltaY: number, deltaX = 0) => {
+  const { left, top } = viewport().getBoundingClientRect();
+  const at = { clientX: left + 300, clientY: top + 200 };
+  viewport().dispatchEvent(new WheelEvent("wheel", { deltaX, deltaY, ...at, bubbles: true, cancelable: true }));
+};
+const press = (type: string, target: Element, x: number, y: number, more: PointerEventInit = {}) =>
+  target.dispatchEvent(
+    new PointerEvent(type, {
+      pointerId: 1,
+      buttons: 1,
+      clientX: x,
+      clientY: y,
+      bubbles: true,
+      cancelable: true,
+      ...more,
+    }),
+  );
+const frame = () => new Promise(requestAnimationFrame);
+async function drag(target: Element, dx: number, dy: number) {
+  press("pointerdown", target, 500, 300);
+  press("pointermove", target, 500 + dx, 300 + dy);
+  await frame();
+  press("pointerup", target, 500 + dx, 300 + dy, { buttons: 0 });
+  await frame();
+}
+
 test("a crop shows the size that it will have, and stands beside its picture", async () => {
   await openCanvasWith({ width: 1000, height: 500 });
   await button("Crop into a new node").click();
   await expect.element(page.getByText("Crop size 760 x 380")).toBeVisible();
   await button("1:1").click();
   await expect.element(page.getByText("Crop size 380 x 380")).toBeVisible();
-  await userEvent.keyboard("{Enter}");
+  await userEvent.keyboard("{ArrowRight}{Enter}");
   await expect.poll(pictures).toHaveLength(2);
   expect(pictures()[1]).toEqual({ title: "Cropped Image", position: { x: 736, y: 0 }, size: [380, 380] });
+  expect(state().nodes[1]?.metadata.prompt).toBe("a bay");
+});
+
+test("the wheel zooms by its way, a drag moves the picture, and Space belongs to the hand", async () => {
+  await openCanvasWith({ width: 1000, height: 500 });
+  await button("Split the image by rows and columns").click();
+  const zoom = page.getByRole("button", { name: /^\d+%$/ });
+  await expect.element(zoom).toHaveTextContent("100%");
+  const fitted = stage().width;
+  wheel(0, 300);
+  expect(stage().width).toBe(fitted);
+  for (let i = 0; i < 20; i += 1) wheel(-5);
+  await expect.element(zoom).toHaveTextContent("120%");
+  wheel(-100);
+  wheel(-100);
+
+  const before = stage();
+  await drag(viewport(), -40, 0);
+  expect(stage().left).toBeCloseTo(before.left - 40);
+  // The line lies under the pointer, but while Space is held the press is the view's.
+  await userEvent.click(button("Zoom in"));
+  await userEvent.keyboard("[Space>]");
+  await expect.element(zoom).toHaveTextContent("207%");
+  const line = document.querySelector('.cut-line[data-axis="vertical"]') as HTMLElement;
+  const held = stage();
+  await drag(line, 30, 0);
+  expect(stage().left).toBeCloseTo(held.left + 30);
+  await userEvent.keyboard("[/Space]");
+  await expect.element(button("Undo line change")).toBeDisabled();
+});
+
+test("the keys of an editor work on its lines, and the canvas beneath hears none", async () => {
+  await openCanvasWith({ width: 1000, height: 500 });
+  await button("Split the image by rows and columns").click();
+  await page.getByLabelText("Columns", { exact: true }).fill("4");
+  const lines = () => document.querySelectorAll(".cut-line").length;
+  await expect.poll(lines).toBe(4);
+  await userEvent.keyboard("{Delete}");
+  const line = document.querySelector('.cut-line[data-axis="vertical"]') as HTMLElement;
+  await drag(line, 20, 0);
+  // Whoever presses the picture has left the field.
+  await userEvent.keyboard("{Delete}");
+  await expect.poll(lines).toBe(3);
+  await userEvent.keyboard("{Delete}{Control>}zz{/Control}");
+  await expect.poll(lines).toBe(4);
+  expect(pictures()).toHaveLength(1);
+  await userEvent.keyboard("{Escape}");
+  await expect.element(page.getByText("Split image")).not.toBeInTheDocument();
+  expect(pictures()).toHaveLength(1);
+});
+
+test("a picture that can't be read ends with a notice and no node", async () => {
+  await openCanvasWith({ width: 300, height: 200 });
+  await button("Increase image resolution").click();
+  await expect.element(page.getByText("1024 x 683 px")).toBeVisible();
+  const { storageKey = "" } = canvas.board.node("photo")?.metadata ?? {};
+  await setImageBlob(storageKey, new Blob(["broken"], { type: "image/png" }));
+  await button("Generate upscaled image").click();
+  await expect.element(page.getByText("Failed to read image")).toBeVisible();
+  expect(pictures()).toHaveLength(1);
 });

@@ -89,10 +89,7 @@ function CropForm({ picture, onConfirm, onClose }: CropFormProps) {
           value={mode}
           onChange={choose}
         />
-        <div className="flex items-center gap-3">
-          <span className="text-muted-foreground text-xs">{t("canvas.editors.cropHint")}</span>
-          <ZoomControls view={view} />
-        </div>
+        <ZoomControls view={view} />
       </div>
       <DialogFooter className="flex-wrap items-center">
         <div className="mr-auto flex flex-wrap gap-x-4 gap-y-1 text-muted-foreground text-xs tabular-nums">
@@ -126,7 +123,10 @@ export default function CropEditor({ node, onClose }: EditorProps) {
   const picture = useEditorPicture(node);
   return (
     <EditorDialog onClose={onClose}>
-      <DialogTitle>{t("canvas.editors.cropTitle")}</DialogTitle>
+      <div className="flex flex-wrap items-baseline gap-x-3 pr-8">
+        <DialogTitle className="pr-0">{t("canvas.editors.cropTitle")}</DialogTitle>
+        <span className="text-muted-foreground text-xs">{t("canvas.editors.cropHint")}</span>
+      </div>
       <CropForm
         key={picture.key}
         picture={picture}

@@ -1,41 +1,14 @@
 import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import type { Size } from "../../../types/canvas.ts";
 import { cn } from "../../../ui/controls/cn.ts";
-import { MissingFile } from "../../nodes/bodies/canvas-image.tsx";
 import type { EditorPicture } from "./editor-picture.ts";
 import { listenToHand, movePicture } from "./listen-to-hand.ts";
+import { PictureFace } from "./picture-face.tsx";
 import { createPictureView, type PictureViewStore } from "./view.ts";
 import "./viewport.css";
 
 /** How an editor sees its picture. Whatever must follow each movement subscribes to it instead of rendering. */
 export const usePictureView = (): PictureViewStore => useState(createPictureView)[0];
-
-/** Shows the copy until the picture itself can be drawn. */
-function Picture({ picture: { url, copy, onLoad, onError } }: { picture: EditorPicture }) {
-  const [sharp, setSharp] = useState("");
-  return (
-    <>
-      {copy && sharp !== url && <img src={copy} alt="" draggable={false} className="absolute inset-0 size-full" />}
-      {url && (
-        <img
-          src={url}
-          alt=""
-          draggable={false}
-          decoding="async"
-          className="absolute inset-0 size-full"
-          onError={onError}
-          onLoad={({ currentTarget: image }) => {
-            onLoad({ width: image.naturalWidth, height: image.naturalHeight });
-            image.decode().then(
-              () => setSharp(url),
-              () => setSharp(url),
-            );
-          }}
-        />
-      )}
-    </>
-  );
-}
 
 interface EditorViewportProps {
   view: PictureViewStore;
@@ -87,20 +60,16 @@ export function EditorViewport({ view, picture, className, children, overlay }: 
     <div
       ref={viewport}
       tabIndex={-1}
-      className={cn("picture-viewport", className)}
+      className={cn("picture-ground picture-viewport", className)}
       onPointerDown={({ nativeEvent, currentTarget }) => {
         // What no part of the editor has taken moves the picture.
         if (nativeEvent.button === 0) movePicture(currentTarget, view, nativeEvent);
       }}
     >
-      {picture.isMissing ? (
-        <MissingFile />
-      ) : (
-        <div ref={stage} className="picture-stage">
-          <Picture picture={picture} />
-          {children}
-        </div>
-      )}
+      <div ref={stage} className="picture-stage">
+        <PictureFace picture={picture} />
+        {!picture.isMissing && children}
+      </div>
       {overlay}
     </div>
   );
