@@ -26,6 +26,7 @@ const NO_PLACE: NodeMetadata = {
   assetRef: undefined,
   errorDetails: undefined,
   remoteTask: undefined,
+  derivedFromAssetId: undefined,
 };
 
 /** The node shows the file from now on, and becomes a node of the file's kind. */
