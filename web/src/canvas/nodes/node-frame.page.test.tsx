@@ -101,7 +101,8 @@ test("a panel that opens below the window comes into view, but never under the s
   await frame("p").click();
   expect(state().dialogNodeId).toBe("p");
   await expect.poll(() => canvas.camera.get().y).toBeLessThan(300);
-  expect((moved[0] ?? 0) - (released[0] ?? 0)).toBeGreaterThan(490);
+  // The camera tells its listeners with the next frame.
+  await expect.poll(() => (moved[0] ?? 0) - (released[0] ?? 0)).toBeGreaterThan(490);
   const generate = page.getByRole("button", { name: "Generate", exact: true });
   await expect.poll(() => generate.element().getBoundingClientRect().bottom).toBeLessThan(800 - 84);
 
