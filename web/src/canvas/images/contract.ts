@@ -39,6 +39,7 @@ export interface GridTile extends MadePicture {
 export interface ImageTasks {
   measure: { told: object; answer: Size };
   shrink: { told: Size; answer: Blob };
+  cover: { told: { edge: number }; answer: Blob };
   crop: { told: { rect: CropRect }; answer: MadePicture };
   split: { told: GridSplitSpec; answer: GridTile[] };
   upscale: { told: UpscaleSpec; answer: MadePicture };

@@ -60,7 +60,7 @@ type Answer<T extends ImageTask> = ImageTasks[T["kind"]]["answer"];
 
 /** Small tasks come by the hundred and share a worker; what fills the memory gets one of its own, and gives it back. */
 async function inWorker<T extends ImageTask>(source: ImageSource, task: T): Promise<Answer<T>> {
-  if (task.kind === "measure" || task.kind === "shrink") {
+  if (task.kind === "measure" || task.kind === "shrink" || task.kind === "cover") {
     shared ??= startWorker();
     return (await shared.ask(source, task)) as Answer<T>;
   }
@@ -96,6 +96,10 @@ export const measureImage = async (file: Blob): Promise<Size> => inWorker(await 
 /** A small WebP copy of exactly that size. */
 export const shrinkImage = async (file: Blob, { width, height }: Size): Promise<Blob> =>
   inWorker(await sourceOf(file), { kind: "shrink", width, height });
+
+/** A WebP copy whose shorter side has that many pixels at most: enough to fill a tile of that size. */
+export const coverImage = async (file: Blob, edge: number): Promise<Blob> =>
+  inWorker(await sourceOf(file), { kind: "cover", edge });
 
 export const cropImage = async (file: Blob, rect: CropRect): Promise<MadePicture> =>
   inWorker(await sourceOf(file), { kind: "crop", rect });

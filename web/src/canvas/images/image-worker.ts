@@ -53,6 +53,16 @@ async function shrink(source: ImageSource, { width, height }: Size): Promise<Blo
   return surface.convertToBlob({ type: "image/webp", quality: 0.9 });
 }
 
+/** A copy whose shorter side has that many pixels at most. */
+async function cover(picture: ImageBitmap, edge: number): Promise<Blob> {
+  const scale = Math.min(1, edge / Math.min(picture.width, picture.height));
+  const [width = 1, height = 1] = [picture.width, picture.height].map((side) => Math.max(1, Math.round(side * scale)));
+  const { surface, context } = surfaceOf({ width, height });
+  context.imageSmoothingQuality = "medium";
+  context.drawImage(picture, 0, 0, width, height);
+  return surface.convertToBlob({ type: "image/webp", quality: 0.85 });
+}
+
 async function mask(task: ImageTask<"mask">): Promise<Blob | null> {
   const pixels = maskPixels(task, task.strokes);
   if (!pixels) return null;
@@ -61,11 +71,13 @@ async function mask(task: ImageTask<"mask">): Promise<Blob | null> {
   return (await finish(surface)).blob;
 }
 
-async function work(picture: ImageBitmap, task: ImageTask<"measure" | "crop" | "split" | "upscale">) {
+async function work(picture: ImageBitmap, task: ImageTask<"measure" | "cover" | "crop" | "split" | "upscale">) {
   const size = { width: picture.width, height: picture.height };
   switch (task.kind) {
     case "measure":
       return size;
+    case "cover":
+      return cover(picture, task.edge);
     case "crop":
       return cut(picture, cropBox(task.rect, size));
     case "split":

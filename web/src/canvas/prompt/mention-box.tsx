@@ -8,7 +8,7 @@ import { type MentionGroup, useMentionPicker } from "../../ui/controls/mentions.
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import type { DrawPrompt } from "./draw-prompt.ts";
 import type { MentionCandidate } from "./mention-candidates.ts";
-import { promptMarkerOf } from "./prompt-chips.ts";
+import { promptMarkerOf, wholePicture } from "./prompt-chips.ts";
 
 const TYPED_MENTION = new RegExp(`@([^\\s@${CHIP_CHARACTER}]*)$`);
 
@@ -67,7 +67,7 @@ export function MentionBox({
     if (!(event.target instanceof HTMLImageElement)) return;
     event.preventDefault();
     event.stopPropagation();
-    setPreview(event.target.src);
+    void wholePicture(event.target).then(setPreview);
   };
 
   return (

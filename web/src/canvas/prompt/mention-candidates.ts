@@ -1,8 +1,10 @@
+import { createElement } from "react";
 import type { AssetCandidate } from "../../generation/library/use-library-references.ts";
 import type { ComposerReference } from "../../project/graph/references.ts";
 import type { Mention, MentionGroup } from "../../ui/controls/mentions.tsx";
 import { translate } from "../../ui/i18n/runtime.ts";
 import type { ReferenceInput } from "../generation/reference-input.ts";
+import { Cover } from "../surface/cover.tsx";
 import { KIND_ICONS } from "./kind-icons.ts";
 import { inputMentionLabel } from "./mention-names.ts";
 import { assetMentionChip, inputPreviewUrl, referenceLabelChip, referenceNodeChip } from "./prompt-chips.ts";
@@ -25,6 +27,7 @@ const assetCandidates = (assets: readonly AssetCandidate[]): CandidateGroup => (
     name: asset.title,
     detail: translate(`canvas.composer.assetTag.${asset.kind}`),
     ...lookOf(asset.kind, asset.kind === "image" ? asset.coverUrl : undefined),
+    ...(asset.assetRef && { thumbnail: createElement(Cover, { medium: asset, icon: KIND_ICONS[asset.kind] }) }),
     search: `${asset.title} ${asset.kind}`,
     makeChip: () => assetMentionChip(asset.assetId, asset),
   })),

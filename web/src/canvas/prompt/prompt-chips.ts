@@ -1,9 +1,12 @@
 import type { AssetCandidate } from "../../generation/library/use-library-references.ts";
 import { assetToken, nodeToken } from "../../project/graph/mention-tokens.ts";
 import type { ComposerReference } from "../../project/graph/references.ts";
+import { resolveCanvasAssetUrl } from "../../project/media/project-assets.ts";
+import type { AssetRef } from "../../types/media.ts";
 import { cn } from "../../ui/controls/cn.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import type { ReferenceInput } from "../generation/reference-input.ts";
+import { coverOf } from "../open/view/covers.ts";
 
 const CHIP = "mx-0.5 inline-flex items-center align-middle select-all cursor-default";
 const TEXT_CHIP = "h-6 rounded-md border border-(--canvas-border) bg-item-hover px-1.5 text-xs";
@@ -25,7 +28,7 @@ function chip(className: string, tooltip: string, ...content: Node[]): HTMLEleme
 
 function thumbnail(url: string, alt: string, className = "size-6 rounded-md"): HTMLElement {
   const image = element("img", cn("cursor-zoom-in object-cover", className)) as HTMLImageElement;
-  image.src = url;
+  if (url) image.src = url;
   image.alt = alt;
   image.draggable = false;
   return image;
@@ -65,6 +68,28 @@ export function referenceNodeChip(input: ReferenceInput): HTMLElement {
   return made;
 }
 
+/** The files of pictures that are shown by a small copy. */
+const wholeFiles = new WeakMap<HTMLImageElement, AssetRef>();
+
+/** The address of a chip's picture as it is when it is looked at. */
+export async function wholePicture(image: HTMLImageElement): Promise<string> {
+  return resolveCanvasAssetUrl(wholeFiles.get(image), image.src);
+}
+
+/** What stands for the asset: its picture comes when it is read, and a film or a lost file has none. */
+function assetThumbnail({ title, coverUrl, kind, assetRef }: AssetCandidate): HTMLElement[] {
+  const look = "size-5 rounded";
+  if (coverUrl) return [thumbnail(coverUrl, title, look)];
+  if (!assetRef) return [];
+  const made = thumbnail("", "", cn(look, "bg-item-hover")) as HTMLImageElement;
+  if (kind === "image") wholeFiles.set(made, assetRef);
+  void coverOf({ kind, assetRef }).then((url) => {
+    if (url) made.src = url;
+    else made.remove();
+  });
+  return [made];
+}
+
 /** An asset of the library; one that has left it keeps its place. */
 export function assetMentionChip(assetId: string, asset: AssetCandidate | undefined): HTMLElement {
   const unknown = translate("canvas.composer.assetUnknown");
@@ -72,7 +97,7 @@ export function assetMentionChip(assetId: string, asset: AssetCandidate | undefi
     ? chip(
         cn(TEXT_CHIP, "max-w-44 gap-1 pl-0.5"),
         asset.title,
-        ...(asset.coverUrl ? [thumbnail(asset.coverUrl, asset.title, "size-5 rounded")] : []),
+        ...assetThumbnail(asset),
         element("span", "text-(--canvas-muted)", translate(`canvas.composer.assetTag.${asset.kind}`)),
         element("span", "truncate", asset.title),
       )

@@ -24,7 +24,8 @@ export function assetRefKey(ref: AssetRef): string {
   }
 }
 
-function onFileChanged(ref: AssetRef, listener: (event: { type: "changed" | "missing" }) => void) {
+/** Tells when a file on disk changed or is gone; media in the page's own database never change. */
+export function onFileChanged(ref: AssetRef, listener: (event: { type: "changed" | "missing" }) => void) {
   if (ref.backend === "project-file") return onCanvasAssetChanged(ref.projectId, ref.assetId, listener);
   return ref.backend === "library-file" ? onLibraryAssetChanged(ref.assetId, listener) : undefined;
 }

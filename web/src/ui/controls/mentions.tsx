@@ -18,6 +18,8 @@ export interface Mention {
   search: string;
   icon: LucideIcon;
   preview?: { kind: "image" | "video"; url: string };
+  /** Takes the place of both, for what has to be read before it can be shown. */
+  thumbnail?: ReactNode;
 }
 
 export interface MentionGroup<M extends Mention = Mention> {
@@ -203,13 +205,14 @@ function MentionList<M extends Mention>({ groups, active, onChoose }: MentionLis
   ));
 }
 
-function Thumb({ icon: Icon, preview }: Mention) {
+function Thumb({ icon: Icon, preview, thumbnail }: Mention) {
   const media = "size-full object-cover";
   return (
     <span className="flex size-9 shrink-0 items-center justify-center overflow-hidden rounded-lg bg-(--canvas-hover) text-(--canvas-muted)">
+      {thumbnail}
       {preview?.kind === "image" && <img src={preview.url} alt="" className={media} />}
       {preview?.kind === "video" && <video src={preview.url} muted preload="metadata" className={media} />}
-      {!preview && <Icon className="size-4" aria-hidden />}
+      {!preview && !thumbnail && <Icon className="size-4" aria-hidden />}
     </span>
   );
 }

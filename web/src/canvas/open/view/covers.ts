@@ -1,0 +1,88 @@
+import { getCanvasAssetBlob } from "../../../project/media/project-assets.ts";
+import { downloadRemoteMedia } from "../../../project/media/remote-download.ts";
+import { assetRefKey } from "../../../project/media/use-asset-url.ts";
+import type { AssetRef } from "../../../types/media.ts";
+import { coverImage } from "../../images/image-work.ts";
+import { captureVideoFrame } from "../actions/video-frame.ts";
+
+/** Enough for the tiles of a list on a fine screen. */
+const EDGE = 320;
+const AT_ONCE = 4;
+const KEPT = 1000;
+/** The first frame of many films is black. */
+const FILM_TIME = 0.1;
+
+/** A picture or film of which a small picture is wanted. */
+export interface Coverable {
+  kind: "image" | "video";
+  assetRef?: AssetRef;
+  /** Where the medium lies when it has no reference. */
+  url?: string;
+}
+
+export const coverKey = ({ assetRef, url = "" }: Coverable): string => (assetRef ? assetRefKey(assetRef) : url);
+
+const covers = new Map<string, Promise<string>>();
+/** Those that are done: a row that comes back into view shows at once. */
+const finished = new Map<string, string>();
+const waiting: (() => void)[] = [];
+let running = 0;
+
+/** Whoever asked last is served first: that is what the user looks at now. */
+async function inTurn<T>(work: () => Promise<T>): Promise<T> {
+  if (running >= AT_ONCE) await new Promise<void>((go) => waiting.push(go));
+  running += 1;
+  try {
+    return await work();
+  } finally {
+    running -= 1;
+    waiting.pop()?.();
+  }
+}
+
+async function filmFrame(film: Blob): Promise<Blob> {
+  const url = URL.createObjectURL(film);
+  try {
+    return await captureVideoFrame(url, "current", FILM_TIME);
+  } finally {
+    URL.revokeObjectURL(url);
+  }
+}
+
+async function makeCover({ kind, assetRef, url }: Coverable): Promise<string> {
+  const file = assetRef ? await getCanvasAssetBlob(assetRef) : url ? await downloadRemoteMedia(url) : null;
+  if (!file) return "";
+  const picture = kind === "video" ? await filmFrame(file) : file;
+  return URL.createObjectURL(await coverImage(picture, EDGE));
+}
+
+export const finishedCover = (key: string): string | undefined => finished.get(key);
+
+export function forgetCover(key: string): void {
+  const cover = covers.get(key);
+  covers.delete(key);
+  finished.delete(key);
+  // Those who still show it keep what they have drawn.
+  void cover?.then(URL.revokeObjectURL);
+}
+
+/**
+ * The address of a small picture of a medium, or an empty text when there is nothing to show. The medium itself is
+ * read for it and let go again: a library of hundreds would fill the memory.
+ */
+export function coverOf(medium: Coverable): Promise<string> {
+  const key = coverKey(medium);
+  const known = covers.get(key);
+  if (known !== undefined) return known;
+  const cover = inTurn(() => makeCover(medium)).catch(() => "");
+  covers.set(key, cover);
+  void cover.then((url) => {
+    if (covers.get(key) !== cover) return;
+    // What can't be shown now may be there the next time.
+    if (url) finished.set(key, url);
+    else covers.delete(key);
+  });
+  const [oldest] = covers.keys();
+  if (covers.size > KEPT && oldest !== undefined) forgetCover(oldest);
+  return cover;
+}
