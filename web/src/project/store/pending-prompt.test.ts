@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { consumePendingPrompt, submitPendingPrompt, usePendingPrompt } from "./pending-prompt.ts";
 import { HOME_PROJECT_ID } from "./project-records.ts";
@@ -7,10 +7,12 @@ import { useProjectStore } from "./project-store.ts";
 const store = useProjectStore.getState;
 const pending = () => usePendingPrompt.getState().pending;
 const titleOf = (canvasId = "") => store().findCanvas(canvasId)?.canvas.title;
-afterEach(() => {
+const reset = () => {
   consumePendingPrompt();
   useProjectStore.setState({ projects: [] });
-});
+};
+beforeEach(reset);
+afterEach(reset);
 
 test("a prompt from the home page travels with its canvas", () => {
   const place = store().createProject("Film");
