@@ -1,4 +1,4 @@
-import type { Frame } from "./messages.ts";
+import { ALL_SENT, ASK_FOR_ALL, type Frame } from "./messages.ts";
 import { carryLoad, createPorters, type Load } from "./porters.ts";
 
 /** After so many frames the host hears how far the page is, and forgets what it kept for a broken connection. */
@@ -51,6 +51,7 @@ function carry(address: string, page: MessagePort): void {
       for (const frame of waiting.splice(0)) send(socket, frame);
     };
     socket.onmessage = ({ data }: MessageEvent<ArrayBuffer | string>) => {
+      if (data === ASK_FOR_ALL) return socket.send(ALL_SENT);
       if (typeof data === "string") {
         announced = JSON.parse(data);
         return;

@@ -11,6 +11,10 @@ export type ToPage =
   | [kind: "push", channel: string, args: unknown[]]
   | [kind: "request", port: number, channel: string, message: unknown];
 
+/** Plain texts on the socket: the host asks to get all that is on its way, and hears that it was sent. */
+export const ASK_FOR_ALL = "all?";
+export const ALL_SENT = "all";
+
 /** The message with which the relay hands its port to the page's own world. */
 export const HANDSHAKE = "lumavane:bridge";
 

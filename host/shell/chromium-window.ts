@@ -101,7 +101,13 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
     session.on("Page.loadEventFired", () => {
       askForLook(session).catch(() => {});
     });
-    const questions = answerLeaveQuestions(session, isTop, () => closeAgreed || mayClose(), context.showQuestions);
+    const questions = answerLeaveQuestions(
+      session,
+      isTop,
+      () => closeAgreed || mayClose(),
+      context.showQuestions,
+      link.received,
+    );
     const scripts = context.scripts({ address: admission.address, witness: witness.address });
     await Promise.all([
       session.send("Page.enable"),

@@ -9,6 +9,8 @@ export function answerLeaveQuestions(
   isTop: (frameId: string) => boolean,
   mayClose: () => boolean,
   onStay: () => void,
+  /** Settles when the host has got what the page sent as it was asked. */
+  received: () => Promise<void>,
 ) {
   let leaving = false;
   let answered: Promise<unknown> = Promise.resolve();
@@ -25,7 +27,8 @@ export function answerLeaveQuestions(
   session.on("Page.javascriptDialogOpening", ({ type }: { type: string }) => {
     if (type !== "beforeunload") return;
     const accept = leaving || mayClose();
-    answered = session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
+    const ready = accept && !leaving ? received() : Promise.resolve();
+    answered = ready.then(() => session.send("Page.handleJavaScriptDialog", { accept })).catch(() => {});
     if (!accept) void answered.then(onStay);
   });
   return {

@@ -1,5 +1,6 @@
+import { setTimeout as pause } from "node:timers/promises";
 import type { WebSocket } from "ws";
-import type { FromPage, ToPage } from "../../bridge/transport/messages.ts";
+import { ALL_SENT, ASK_FOR_ALL, type FromPage, type ToPage } from "../../bridge/transport/messages.ts";
 import { decode, encode } from "../../bridge/transport/wire.ts";
 import type { DeliveringRegistry } from "./channel-registry.ts";
 import { createEvent } from "./event.ts";
@@ -9,7 +10,14 @@ import type { ShellPage, ShellPort } from "./types.ts";
 interface Connection {
   socket: WebSocket;
   parcels: Parcels;
+  /** Messages whose parcels are still coming in. */
+  arriving: Set<Promise<void>>;
+  /** Called when the page's answer to `ASK_FOR_ALL` is there. */
+  onAllSent: (() => void)[];
 }
+
+/** However large it is, what a closing page has sent is there by then; or it never comes. */
+const LONGEST_ARRIVAL = 10_000;
 
 /** A push that the page may not have got yet. */
 interface SentPush {
@@ -88,7 +96,7 @@ export function createPageLink(page: ShellPage, channels: DeliveringRegistry) {
   return {
     connect(socket: WebSocket, parcels: Parcels) {
       disconnect();
-      const connection = { socket, parcels };
+      const connection: Connection = { socket, parcels, arriving: new Set(), onAllSent: [] };
       current = connection;
       hidden = false;
       resume(socket.protocol);
@@ -100,12 +108,14 @@ export function createPageLink(page: ShellPage, channels: DeliveringRegistry) {
       socket.on("message", (data: Buffer, isFrame) => {
         const text = isFrame ? "" : data.toString();
         if (text.startsWith("[")) announced = JSON.parse(text);
+        else if (text === ALL_SENT) for (const tell of connection.onAllSent.splice(0)) tell();
         else if (/^\d/.test(text)) pushes = pushes.filter(({ number }) => number > Number(text));
         else if (text) hidden = text === "hidden";
         else {
-          take(data, announced.splice(0)).catch((error) => {
-            console.error("[shell] a message of the page was dropped:", error);
-          });
+          const taken = take(data, announced.splice(0))
+            .catch((error) => console.error("[shell] a message of the page was dropped:", error))
+            .finally(() => connection.arriving.delete(taken));
+          connection.arriving.add(taken);
         }
       });
       socket.on("close", () => {
@@ -116,6 +126,15 @@ export function createPageLink(page: ShellPage, channels: DeliveringRegistry) {
       socket.on("error", (error) => console.error("[shell] the page's connection failed:", error));
     },
     disconnect,
+    /** Settles when everything is there that the page has sent until now: it may be about to go. */
+    async received(): Promise<void> {
+      const connection = current;
+      if (connection?.socket.readyState !== 1) return;
+      const allSent = new Promise<void>((resolve) => connection.onAllSent.push(resolve));
+      connection.socket.send(ASK_FOR_ALL);
+      const arrived = allSent.then(() => Promise.all(connection.arriving));
+      await Promise.race([arrived, pause(LONGEST_ARRIVAL, null, { ref: false })]);
+    },
     isHidden: () => hidden,
     push: (channel: string, args: unknown[]) => push(encode(["push", channel, args] satisfies ToPage)),
     request(channel: string, message: unknown): ShellPort {

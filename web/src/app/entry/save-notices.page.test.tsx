@@ -9,9 +9,10 @@ import { showSaveNotices } from "./save-notices.ts";
 
 test("a problem with saving is shown as long as it lasts", async () => {
   await render(<Notices />);
-  const projects = createStore<Pick<ProjectState, "hydrationStatus" | "saveFailed">>(() => ({
+  const projects = createStore<Pick<ProjectState, "hydrationStatus" | "saveFailed" | "restored">>(() => ({
     hydrationStatus: "success",
     saveFailed: true,
+    restored: false,
   }));
   const stop = showSaveNotices(projects);
   const failed = page.getByText(translate("projects.saving.failed"));
@@ -21,5 +22,7 @@ test("a problem with saving is shown as long as it lasts", async () => {
   projects.setState({ hydrationStatus: "degraded" });
   await expect.element(page.getByText(translate("projects.saving.damaged"))).toBeVisible();
   projects.setState({ hydrationStatus: "success" });
+  for (let times = 0; times < 2; times += 1) projects.setState({ restored: true });
+  await expect.element(page.getByText(translate("projects.saving.restored"))).toBeVisible();
   stop();
 });

@@ -6,7 +6,7 @@ const NOTICE = "project-saving";
 /** What passes by itself within this time needs no words. */
 const PATIENCE_MS = 1000;
 
-type Keeping = Pick<ProjectState, "hydrationStatus" | "saveFailed">;
+type Keeping = Pick<ProjectState, "hydrationStatus" | "saveFailed" | "restored">;
 
 function problemOf({ hydrationStatus, saveFailed }: Keeping): MessageKey | null {
   if (hydrationStatus === "error") return "projects.saving.unreadable";
@@ -14,14 +14,19 @@ function problemOf({ hydrationStatus, saveFailed }: Keeping): MessageKey | null 
   return hydrationStatus === "degraded" ? "projects.saving.damaged" : null;
 }
 
-/** Tells the user as long as projects can't be read or kept. */
+/** Tells the user as long as projects can't be read or kept, and once when they had to be restored. */
 export function showSaveNotices(projects: {
   getState(): Keeping;
   subscribe(listener: () => void): () => void;
 }): () => void {
   let told: MessageKey | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let toldOfCopy = false;
   const tell = () => {
+    if (projects.getState().restored && !toldOfCopy) {
+      toldOfCopy = true;
+      notify("warning", translate("projects.saving.restored"), { key: `${NOTICE}-restored`, duration: 0 });
+    }
     const problem = problemOf(projects.getState());
     if (problem === told) return;
     told = problem;

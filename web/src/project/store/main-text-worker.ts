@@ -2,14 +2,28 @@ import { appState } from "../../lib/storage/page-database.ts";
 import type { WriteRequest } from "./main-text.ts";
 import { CANVAS_STORE_KEY } from "./storage-keys.ts";
 
+type MainText = Extract<WriteRequest, { order: unknown }>;
+
 /** The texts of the projects as they were last written; only those that change are sent again. */
 const texts = new Map<number, string>();
 
-async function write({ order, revision }: Extract<WriteRequest, { order: unknown }>): Promise<void> {
-  for (const key of texts.keys()) if (!order.includes(key)) texts.delete(key);
+let last: MainText | undefined;
+
+function format({ order, revision }: MainText): string {
   const projects = order.map((key) => texts.get(key)).join(",");
-  const text = `{"state":{"projects":[${projects}]},"version":0,"persistenceRevision":${revision}}`;
-  await appState.set(CANVAS_STORE_KEY, text);
+  return `{"state":{"projects":[${projects}]},"version":0,"persistenceRevision":${revision}}`;
+}
+
+async function write(request: MainText): Promise<void> {
+  last = undefined;
+  for (const key of texts.keys()) if (!request.order.includes(key)) texts.delete(key);
+  await appState.set(CANVAS_STORE_KEY, format(request));
+  last = request;
+}
+
+function giveLast(port: MessagePort): void {
+  const bytes = last && new TextEncoder().encode(format(last));
+  port.postMessage(bytes, bytes ? [bytes.buffer] : []);
 }
 
 addEventListener("message", ({ data }: MessageEvent<WriteRequest>) => {
@@ -17,6 +31,7 @@ addEventListener("message", ({ data }: MessageEvent<WriteRequest>) => {
     texts.set(data.key, data.text);
     return;
   }
+  if ("answer" in data) return giveLast(data.answer);
   write(data).then(
     () => postMessage({ revision: data.revision }),
     (error: unknown) => postMessage({ revision: data.revision, error: String(error) }),

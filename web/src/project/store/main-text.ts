@@ -1,7 +1,11 @@
 import type { Project } from "../../types/canvas.ts";
 
 /** First the text of each project that isn't there yet, then the order in which they make up the main text. */
-export type WriteRequest = { key: number; text: string } | { order: number[]; revision: number };
+export type WriteRequest =
+  | { key: number; text: string }
+  | { order: number[]; revision: number }
+  /** Wants the bytes of what was written last, or nothing. */
+  | { answer: MessagePort };
 export interface WriteAnswer {
   revision: number;
   error?: string;
@@ -15,7 +19,7 @@ const nextTurn = () => new Promise<void>((resolve) => setTimeout(resolve));
  * Writes the main text in a worker, so that storing a large one doesn't hold up the page. Only projects that
  * changed are turned into text here, a few at a time.
  */
-export function workerWriter(startWorker: () => Worker): (projects: Project[], revision: number) => Promise<void> {
+export function workerWriter(startWorker: () => Worker) {
   let worker: Worker | undefined;
   let sent = new Map<Project, number>();
   let lastKey = 0;
@@ -45,7 +49,7 @@ export function workerWriter(startWorker: () => Worker): (projects: Project[], r
     return projects.map((project) => keys.get(project) ?? 0);
   }
 
-  return async (projects, revision) => {
+  async function write(projects: Project[], revision: number): Promise<void> {
     worker ??= startWorker();
     const target = worker;
     const answered = new Promise<void>((resolve, reject) => {
@@ -65,5 +69,19 @@ export function workerWriter(startWorker: () => Worker): (projects: Project[], r
       stop();
       throw error;
     }
+  }
+
+  return {
+    write,
+    lastWritten: async () =>
+      worker &&
+      new Promise<Uint8Array | undefined>((resolve) => {
+        const { port1, port2 } = new MessageChannel();
+        port1.onmessage = ({ data }: MessageEvent<Uint8Array | undefined>) => {
+          port1.close();
+          resolve(data);
+        };
+        worker?.postMessage({ answer: port2 } satisfies WriteRequest, [port2]);
+      }),
   };
 }

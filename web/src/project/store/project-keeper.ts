@@ -186,6 +186,11 @@ export class ProjectKeeper {
     return this.#failures > 0 && this.#store.get() !== (this.#kept ?? this.#shown);
   }
 
+  /** What would be written now. */
+  mainText(): string {
+    return formatEnvelope(this.#store.get(), this.#revision);
+  }
+
   /** Begins to write at once, past the queue: the page is about to go. */
   beginLastWrite(): Promise<void> | undefined {
     const projects = this.#store.get();

@@ -5,6 +5,7 @@ import { isOurTurn } from "../../lib/storage/writing-turn.ts";
 import type { Canvas, CanvasNode, NodeMetadata, Project } from "../../types/canvas.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { isNestedTooDeep } from "../model/nesting.ts";
+import { createHostCopy, withHostCopy } from "./host-copy.ts";
 import { workerWriter } from "./main-text.ts";
 import {
   type NodesUpdate,
@@ -58,6 +59,8 @@ export interface ProjectState {
   hydrationStatus: HydrationStatus;
   /** True as long as the latest changes can't be written; they are tried again by themselves. */
   saveFailed: boolean;
+  /** The page's database was empty, and the projects come from the host's copy. */
+  restored: boolean;
   /** Newest first. The only part of the state that is kept. */
   projects: Project[];
 }
@@ -134,6 +137,7 @@ export function createProjectStore(disk: ProjectDisk) {
       hydrated: false,
       hydrationStatus: "pending",
       saveFailed: false,
+      restored: false,
       projects: [],
 
       createProject(title = translate("canvas.project.untitled"), appearance) {
@@ -288,14 +292,23 @@ export function createProjectStore(disk: ProjectDisk) {
   return { useStore, keeper };
 }
 
-const writeInWorker = workerWriter(
+const mainText = workerWriter(
   () => new Worker(new URL("./main-text-worker.ts", import.meta.url), { type: "module", name: "canvas-store" }),
 );
+const copy = createHostCopy(
+  { name: "projects", current: () => page.keeper.mainText(), bytes: mainText.lastWritten },
+  globalThis.window?.lumavane?.textCopies,
+);
+const texts = withHostCopy(appState, CANVAS_STORE_KEY, copy, () => useProjectStore.setState({ restored: true }));
 const page = createProjectStore({
-  texts: appState,
-  // Where workers fail, holding up the page is better than losing its work.
-  writeMain: (projects, revision) =>
-    writeInWorker(projects, revision).catch(() => appState.set(CANVAS_STORE_KEY, formatEnvelope(projects, revision))),
+  texts,
+  async writeMain(projects, revision) {
+    copy?.changed();
+    // Where workers fail, holding up the page is better than losing its work.
+    await mainText
+      .write(projects, revision)
+      .catch(() => texts.set(CANVAS_STORE_KEY, formatEnvelope(projects, revision)));
+  },
 });
 
 /** The page's one store of projects and canvases. */
@@ -306,6 +319,7 @@ if (globalThis.indexedDB) {
   void isOurTurn.then((isOurs) => (isOurs ? page.keeper.hydrate() : undefined));
   globalThis.addEventListener("beforeunload", (event) => {
     void page.keeper.beginLastWrite();
+    copy?.leave();
     // The browser then asks whether to leave.
     if (page.keeper.holdsUnwritable()) event.preventDefault();
   });

@@ -10,6 +10,7 @@ import { isOurTurn } from "../../lib/storage/writing-turn.ts";
 import type { AssetRef } from "../../types/media.ts";
 import { type EntityRefSlot, type EntityRefSource, SCRIPT_NODE_TYPE, type ScriptEntity } from "../../types/script.ts";
 import { registerStorageReferences } from "../media/storage-references.ts";
+import { copiedByHost } from "./host-copy.ts";
 import { findProjectById, isoNow } from "./project-records.ts";
 import { useProjectStore } from "./project-store.ts";
 import { ENTITY_STORE_KEY, entityTexts, type KeptEntities } from "./stored-entities.ts";
@@ -169,7 +170,7 @@ export const listedByScripts = (projectId: string): ReadonlySet<string> => {
 
 /** The page's one store of characters, scenes and props. */
 export const useScriptEntityStore = createScriptEntityStore(
-  globalThis.indexedDB ? appState : undefined,
+  globalThis.indexedDB ? copiedByHost(appState, ENTITY_STORE_KEY, "characters") : undefined,
   listedByScripts,
 );
 void isOurTurn.then((isOurs) => (isOurs ? useScriptEntityStore.persist.rehydrate() : undefined));

@@ -21,6 +21,8 @@ export const projects: Texts<typeof zh> = {
     failed: "Your latest changes aren't saved yet. Retrying… Check your disk space and keep this window open.",
     unreadable: "Your projects can't be read right now. Retrying… Until that works, new changes aren't saved.",
     damaged: "Some project data is damaged and can't be read. The original was set aside and won't be overwritten.",
+    restored:
+      "The project database was damaged, so your projects were restored from a backup. Changes from the last minute before that may be missing.",
   },
   detail: { subtitle: "Canvases in this project" },
 };
