@@ -3,10 +3,13 @@ import { Navigate, useParams } from "react-router";
 import { HOME_PROJECT_ID } from "../../project/store/project-records.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { CanvasPagePlaceholder } from "../../ui/shared/canvas-page-placeholder.tsx";
+import { moveOldMediaSoon } from "../migrations/when-idle.ts";
 import { NodeFrame } from "../nodes/node-frame.tsx";
 import { importFilesIntoNode } from "../open/actions/import-into-node.ts";
 import { CanvasContext, useCanvasState } from "../open/canvas-context.ts";
 import { type CanvasSession, openSession } from "../open/canvas-session.ts";
+import { ResourcesSide, useRoomForResources } from "../resources/resources-side.tsx";
+import { ResourcesToggle } from "../resources/resources-toggle.tsx";
 import { EmptyCanvasHint, ReferenceBanner } from "../surface/canvas-notices.tsx";
 import { CanvasSurface } from "../surface/canvas-surface.tsx";
 import { Minimap } from "../surface/minimap.tsx";
@@ -63,13 +66,18 @@ function CanvasSection({ session, controls }: { session: CanvasSession } & Canva
   const { canvas } = session;
   const minimapOpen = useCanvasState((state) => state.minimapOpen);
   useLayoutEffect(() => listenToKeys(canvas), [canvas]);
+  useEffect(() => moveOldMediaSoon(canvas.projectId), [canvas]);
   return (
-    <section className="relative size-full overflow-hidden">
+    <section className="relative size-full overflow-hidden" style={useRoomForResources()}>
       <CanvasSurface Frame={NodeFrame} onDropFiles={(files, at) => void importFilesIntoNode(canvas, files, { at })} />
       <EmptyCanvasHint />
       <ReferenceBanner />
-      <TopControls>{controls}</TopControls>
+      <TopControls>
+        <ResourcesToggle />
+        {controls}
+      </TopControls>
       {minimapOpen && <Minimap />}
+      <ResourcesSide />
       <NodeControls />
     </section>
   );

@@ -20,6 +20,8 @@ const lookOf = (kind: ReferenceInput["type"], url: string | undefined): Pick<Men
   preview: url && (kind === "image" || kind === "video") ? { kind, url } : undefined,
 });
 
+const iconOf = (kind: ReferenceInput["type"]) => createElement(KIND_ICONS[kind], { className: "size-4" });
+
 const assetCandidates = (assets: readonly AssetCandidate[]): CandidateGroup => ({
   title: translate("canvas.composer.groupAssets"),
   mentions: assets.map((asset) => ({
@@ -27,7 +29,7 @@ const assetCandidates = (assets: readonly AssetCandidate[]): CandidateGroup => (
     name: asset.title,
     detail: translate(`canvas.composer.assetTag.${asset.kind}`),
     ...lookOf(asset.kind, asset.kind === "image" ? asset.coverUrl : undefined),
-    ...(asset.assetRef && { thumbnail: createElement(Cover, { medium: asset, icon: KIND_ICONS[asset.kind] }) }),
+    ...(asset.assetRef && { thumbnail: createElement(Cover, { medium: asset, fallback: iconOf(asset.kind) }) }),
     search: `${asset.title} ${asset.kind}`,
     makeChip: () => assetMentionChip(asset.assetId, asset),
   })),

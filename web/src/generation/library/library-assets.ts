@@ -44,7 +44,7 @@ export async function saveToLibraryAsset(blob: Blob, options: SaveToLibraryOptio
   const { record } = await unwrap(
     bridge.write({
       ...(given as SaveToLibraryOptions),
-      name: `${options.title || "asset"}.${extForMimeType(mimeType)}`,
+      name: blob instanceof File ? blob.name : `${options.title || "asset"}.${extForMimeType(mimeType)}`,
       mimeType,
       bytes,
     }),

@@ -1,4 +1,4 @@
-import { type LucideIcon, Network, SlidersHorizontal, X } from "lucide-react";
+import { HardDrive, type LucideIcon, Network, SlidersHorizontal, X } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
@@ -13,6 +13,7 @@ import { ChannelsTab } from "./channels/channels-tab.tsx";
 import { PreferencesTab } from "./preferences/preferences-tab.tsx";
 import { recoverInterruptedImport } from "./settings-file.ts";
 import { SettingsNavigation } from "./settings-navigation.tsx";
+import { StorageTab } from "./storage/storage-tab.tsx";
 
 type TabKey = SettingsTab["key"];
 export interface SettingsPanel {
@@ -26,6 +27,7 @@ const PANELS: Partial<Record<TabKey, SettingsPanel>> = {
     icon: SlidersHorizontal,
     render: (open) => <PreferencesTab onManageProviders={() => open("channels")} />,
   },
+  "local-storage": { icon: HardDrive, render: () => <StorageTab /> },
 };
 const OFFERED = SETTINGS_TABS.flatMap((tab) => {
   const panel = PANELS[tab.key];

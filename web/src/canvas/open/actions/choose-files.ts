@@ -1,11 +1,11 @@
 const MEDIA_FILES = "image/*,video/*,audio/mpeg,audio/wav,audio/x-wav,.mp3,.wav";
 
 /** Opens the system's file chooser; nothing chosen gives an empty list. */
-export function chooseFiles(): Promise<File[]> {
+export function chooseFiles(accept: string = MEDIA_FILES): Promise<File[]> {
   const input = document.createElement("input");
   input.type = "file";
   input.multiple = true;
-  input.accept = MEDIA_FILES;
+  input.accept = accept;
   input.hidden = true;
   document.body.append(input);
   return new Promise<File[]>((resolve) => {
