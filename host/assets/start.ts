@@ -4,16 +4,19 @@ import { createLibraryAssetStore, type LibraryAssetStore } from "./library-store
 import { registerProjectAssetIpc } from "./project-channels.ts";
 import { createProjectAssetStore, type ProjectAssetStore } from "./project-store.ts";
 import { registerProjectWorkspaceIpc } from "./workspace.ts";
+import { workspaceQueues } from "./workspace-queues.ts";
 
 /** The files of projects and of the library. */
-export async function startAssets({ door, folders, windows: { recipients } }: HostContext): Promise<{
+export async function startAssets({ door, folders, windows }: HostContext): Promise<{
   stop(): Promise<void>;
   projectFiles: ProjectAssetStore;
   library: LibraryAssetStore;
 }> {
   const projectFiles = createProjectAssetStore();
   const library = createLibraryAssetStore({ root: folders.library });
+  const { recipients } = windows;
   const removers = [
+    windows.onPageLeft(() => workspaceQueues.forgetMoves()),
     registerProjectWorkspaceIpc(door, folders.workspaces),
     registerProjectAssetIpc({ door, recipients, store: projectFiles }),
     registerLibraryAssetIpc({ door, recipients, store: library }),

@@ -15,6 +15,8 @@ export class WorkspaceQueues {
   /** Looking up a folder takes time; whoever comes first must still be first in the queue. */
   #arrivals = new SerialQueues();
   #places = new Map<string, Place>();
+  /** Counts the documents that asked: a new one names the folders that its projects know. */
+  #document = 0;
 
   async run<T>(workspacePath: string, task: (workspace: string) => Promise<T>): Promise<T> {
     const place = await this.#arrivals.run(workspacePath, () => this.#locate(workspacePath));
@@ -35,15 +37,27 @@ export class WorkspaceQueues {
 
   /** The task copies the workspace and answers its new folder. */
   move(workspacePath: string, copy: (workspace: string) => Promise<string>): Promise<string> {
+    const document = this.#document;
     return this.run(workspacePath, async (workspace) => {
       const target = await copy(workspace);
-      if (target === workspace) return target;
+      // Nobody is left who would hear of the new folder.
+      if (target === workspace || document !== this.#document) return target;
       for (const [named, place] of [...this.#places]) {
         if (named === target) this.#places.delete(named);
         else if (place.path === workspace) place.path = target;
       }
       return target;
     });
+  }
+
+  /**
+   * The page that knew of the moves is gone, perhaps before it could write down where its project lies now: from here
+   * on each folder is the one that is named.
+   */
+  forgetMoves(): void {
+    this.#document += 1;
+    for (const [named, place] of this.#places) place.path = named;
+    this.#places.clear();
   }
 
   async #locate(workspacePath: string): Promise<Place> {

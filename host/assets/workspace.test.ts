@@ -24,7 +24,7 @@ async function setUp() {
     });
   const move = async (targetPath: string, sourcePath = source, projectId = "p") =>
     (await relocateProjectWorkspace({ projectId, sourcePath, targetPath }, queues)).path;
-  return { home, store, source, write, move };
+  return { home, queues, store, source, write, move };
 }
 
 test("a folder is named after the first title and the end of the project's id", async () => {
@@ -113,4 +113,19 @@ test("what is written during a move lands in the new folder, until that folder i
   expect(await move(source, target)).toBe(source);
   const back = await write(target, "f.png");
   expect(await readFile(join(source, back.ref.relativePath), "utf8")).toBe("f.png");
+});
+
+test("a new document knows nothing of moves: what it names is meant", async () => {
+  const { home, queues, source, write, move } = await setUp();
+  await write(source, "a.png");
+  await move(join(home, "first"));
+  queues.forgetMoves();
+  const moving = move(join(home, "second"));
+  const during = write(source, "b.png");
+  await new Promise((resolve) => setImmediate(resolve));
+  queues.forgetMoves();
+  await moving;
+  for (const { ref } of [await during, await write(source, "c.png")]) {
+    expect(await readFile(join(source, ref.relativePath), "utf8")).toMatch(/^[bc]\.png$/);
+  }
 });
