@@ -68,12 +68,17 @@ const remove = (path: string): Promise<void> => rm(path, { force: true }).catch(
 
 const DAY = 86_400_000;
 
-/** A program that was killed leaves half a film behind. What is younger than a day may still be being written. */
+/**
+ * A program that was killed leaves half a film behind. What is younger than a day may still be being written. Links
+ * lead to files of others.
+ */
 export async function removeLeftovers(folder: string): Promise<void> {
-  for (const name of (await readdir(folder, { recursive: true })).filter(isTemporary)) {
-    const path = join(folder, name);
+  if ((await realpath(folder)) !== folder) return;
+  for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
+    if (!entry.isFile() || !isTemporary(entry.name)) continue;
+    const path = join(entry.parentPath, entry.name);
     const found = await statIfThere(path);
-    if (found?.isFile() && found.mtimeMs < Date.now() - DAY) await remove(path);
+    if (found && found.mtimeMs < Date.now() - DAY) await remove(path);
   }
 }
 
@@ -96,8 +101,8 @@ async function stage(target: string, fill: (path: string) => Promise<void>): Pro
 }
 
 /** Flushed, because a rename can reach the disk before the content: after a power cut the file would be empty. */
-export const stageContent = (target: string, content: Uint8Array | string): Promise<StagedFile> =>
-  stage(target, (path) => writeFile(path, content, { flag: "wx", flush: true }));
+export const stageContent = (target: string, content: Uint8Array | string, mode = 0o666): Promise<StagedFile> =>
+  stage(target, (path) => writeFile(path, content, { flag: "wx", flush: true, mode }));
 
 export const stageCopy = (target: string, source: string): Promise<StagedFile> =>
   stage(target, async (path) => {

@@ -1,7 +1,7 @@
 import { mkdir, readFile, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { LibraryAssetRecord, ProjectAssetRecord } from "#lib/assets/records.ts";
-import { isMissingError, publish, type StagedFile, stageContent, stampOf } from "./files.ts";
+import { isMissingError, publish, resolveInside, type StagedFile, stageContent, stampOf } from "./files.ts";
 
 export const MANIFEST_DIRECTORY = ".lumavane";
 export const MANIFEST_RELATIVE_PATH = `${MANIFEST_DIRECTORY}/assets.json`;
@@ -24,6 +24,16 @@ export interface LibraryAssetManifest extends Manifest<LibraryAssetRecord> {
 }
 
 export const manifestPath = (folder: string): string => join(folder, MANIFEST_RELATIVE_PATH);
+
+/** Where a folder's manifest is written. A linked folder may lead to files that have nothing to do with the program. */
+export async function manifestTarget(folder: string): Promise<string> {
+  const path = manifestPath(folder);
+  if (!(await resolveInside(folder, `${MANIFEST_DIRECTORY}/.`, [MANIFEST_DIRECTORY]))) {
+    throw new Error(`资产索引在工作区之外，拒绝写入：${path}`);
+  }
+  await mkdir(dirname(path), { recursive: true });
+  return path;
+}
 
 function parse(text: string): Record<string, unknown> | undefined {
   try {
@@ -111,8 +121,7 @@ function formatManifest(manifest: Manifest<unknown>): Buffer {
 const COMMA = Buffer.from(",");
 
 export async function stageManifest(folder: string, manifest: Manifest<unknown>): Promise<StagedFile> {
-  const path = manifestPath(folder);
-  await mkdir(dirname(path), { recursive: true });
+  const path = await manifestTarget(folder);
   const staged = await stageContent(path, formatManifest(manifest));
   known.set(path, { stamp: staged.stamp, value: manifest });
   return staged;

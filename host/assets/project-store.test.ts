@@ -190,6 +190,23 @@ test("half a file that a killed program left behind goes, one that is being writ
   await vi.waitFor(async () => expect((await readdir(folder)).sort()).toEqual([writing, own]), 15_000);
 });
 
+test("linked folders lead to files that aren't the program's: none is deleted or written there", async () => {
+  const outside = await temporaryFolder();
+  const foreign = join(outside, `a.mp4.${randomUUID()}.tmp`);
+  await writeFile(foreign, "mine");
+  await utimes(foreign, 0, 0);
+  for (const linked of ["assets", "assets/imported", ".lumavane"]) {
+    const workspacePath = await temporaryFolder();
+    await mkdir(join(workspacePath, "assets"));
+    if (linked === "assets") await rm(join(workspacePath, linked), { recursive: true });
+    await symlink(outside, join(workspacePath, linked));
+    await store.watch(linked, workspacePath, () => {});
+    if (linked !== "assets/imported") await expect(write(workspacePath)).rejects.toThrow("之外");
+  }
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(await readdir(outside)).toHaveLength(1);
+});
+
 test("file names stay readable, whole and inside their folder", () => {
   const names: [string, string, string][] = [
     [".env", "12345678-9", "env--12345678.bin"],

@@ -6,7 +6,7 @@ import type { Door } from "../channels.ts";
 import { assetDoor } from "./asset-door.ts";
 import { listedFiles, resolveAssetPath } from "./asset-folder.ts";
 import { isMissingError, isRegularFile, publish, stageCopy, withinRoot } from "./files.ts";
-import { assertOwner, MANIFEST_DIRECTORY, manifestPath, readManifestAt } from "./manifest.ts";
+import { assertOwner, manifestPath, manifestTarget, readManifestAt } from "./manifest.ts";
 import { payloadReader } from "./payload.ts";
 import { PROJECT_FILES } from "./project-store.ts";
 import { type WorkspaceQueues, workspaceQueues } from "./workspace-queues.ts";
@@ -73,10 +73,7 @@ async function copyWorkspace(source: string, { projectId, targetPath }: Workspac
   if (withinRoot(source, target)) throw new Error(`目标目录不能在源工作区内：${targetPath}`);
   // The list goes first and whole: by it a copy that was cut off is known again.
   const list = manifestPath(source);
-  if (manifest) {
-    await mkdir(join(target, MANIFEST_DIRECTORY), { recursive: true });
-    await publish(await stageCopy(manifestPath(target), list));
-  }
+  if (manifest) await publish(await stageCopy(await manifestTarget(target), list));
   const filter = (path: string) => path !== list;
   await cp(source, target, { recursive: true, force: true, verbatimSymlinks: true, filter });
   await assertComplete(target, projectId);
