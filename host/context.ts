@@ -1,4 +1,5 @@
 import { readRuntimeConfig } from "#lib/endpoints.ts";
+import { type ServiceName, serviceOrigin } from "#lib/services.ts";
 import { type AppFolders, appFolders } from "./app-folders.ts";
 import { createDoor, type Door } from "./channels.ts";
 import { type CloudConfig, loadLumavaneCloudConfig } from "./cloud-config.ts";
@@ -18,6 +19,8 @@ export interface HostContext {
   windows: HostWindows;
   cloud: CloudConfig;
   signInLinks: DesktopAuthCallbackRouter;
+  /** The origin of an outside service, or of its stand-in. */
+  serviceOrigin(name: ServiceName): string;
 }
 
 /** Nothing runs yet, so tests of a room make theirs here too, on a shell in memory. */
@@ -42,6 +45,7 @@ export function createHostContext(shell: Shell, { env, platform }: HostProcess, 
     windows,
     cloud,
     signInLinks: new DesktopAuthCallbackRouter(),
+    serviceOrigin: (name) => serviceOrigin(name, runtimeConfig),
   };
 }
 

@@ -2,9 +2,11 @@ import { homedir } from "node:os";
 import { ACCOUNT, APP_RELEASE, INITIAL_RELEASE_STATE } from "#lib/desktop/account.ts";
 import { TASKS } from "#lib/desktop/tasks.ts";
 import { startAgentCanvas } from "./agent/canvas/start.ts";
+import { startChatGpt } from "./agent/chatgpt/start.ts";
 import { startAgentFiles } from "./agent/files/start.ts";
 import { startAgentMemory } from "./agent/memory/start.ts";
 import { createMemoryTool } from "./agent/memory/tool.ts";
+import { CHATGPT_PROVIDER } from "./agent/sessions/tool-selection.ts";
 import { startAgent } from "./agent/start.ts";
 import type { SessionRuntimeState } from "./agent/types.ts";
 import { startAssets } from "./assets/start.ts";
@@ -45,16 +47,24 @@ export async function startHost(shell: Shell, system: HostProcess, home = homedi
     door.handle(ACCOUNT.getState, noArguments, () => ({ state: "signed-out" }));
     await rooms.open(startTextCopies(host));
     const { library } = await rooms.open(startAssets(host));
+    // The agent starts after what it works with, and lends them these.
     const session = (sessionId: string): SessionRuntimeState => agent.session(sessionId);
+    const stopWork = (): Promise<void> => agent.abortProvider(CHATGPT_PROVIDER);
     const { files } = await rooms.open(startAgentFiles(host, session));
     const canvas = await rooms.open(startAgentCanvas(host, library, files.of));
     const { memory } = await rooms.open(startAgentMemory(host));
+    const callbackHost = system.env.PI_OAUTH_CALLBACK_HOST;
+    const chatgpt = await rooms.open(startChatGpt(host, { files, stopWork, callbackHost }));
     const agent = await rooms.open(
       startAgent(host, {
         canvas,
         knowledge: {
+          models: chatgpt.models,
           readMemory: memory.block,
-          tools: (state) => [createMemoryTool(memory, () => state.workspacePath)],
+          tools: (state, running) => [
+            chatgpt.tool(state, running),
+            createMemoryTool(memory, () => state.workspacePath),
+          ],
         },
       }),
     );

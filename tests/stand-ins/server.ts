@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { setTimeout as wait } from "node:timers/promises";
+import { zstdDecompressSync } from "node:zlib";
 import type { FormPart, StandInReply, StandInRequest, StandInService } from "./contract.ts";
 import { film, makePicture, tone } from "./media.ts";
 import { services } from "./services.ts";
@@ -31,7 +32,8 @@ async function formParts(body: Buffer<ArrayBuffer>, type: string): Promise<FormP
 async function readBody(message: IncomingMessage): Promise<unknown> {
   const chunks: Buffer[] = [];
   for await (const chunk of message) chunks.push(chunk as Buffer);
-  const body = Buffer.concat(chunks);
+  const sent = Buffer.concat(chunks);
+  const body = message.headers["content-encoding"] === "zstd" ? zstdDecompressSync(sent) : sent;
   const type = message.headers["content-type"] ?? "";
   if (type.startsWith("multipart/")) return formParts(body, type);
   const text = body.toString("utf8");

@@ -13,6 +13,8 @@ const PUBLISHED = {
   hiapi: "https://api.hiapi.ai",
   "hiapi-catalog": "https://www.hiapi.ai",
   autodl: "https://www.autodl.art",
+  "chatgpt-sign-in": "https://auth.openai.com",
+  chatgpt: "https://chatgpt.com",
 } as const;
 export type ServiceName = keyof typeof PUBLISHED;
 
@@ -29,12 +31,17 @@ const FURTHER_HOSTS: Partial<Record<ServiceName, readonly string[]>> = {
   autodl: ["autodl.art"],
 };
 
-/** The origin of a service, or of its stand-in when the runtime configuration names one. */
-export function serviceOrigin(name: ServiceName): string {
-  const { __RUNTIME_CONFIG__: runtime } = globalThis as { __RUNTIME_CONFIG__?: Record<string, unknown> };
-  const given = runtime?.[`SERVICE_${name}` satisfies ServiceSetting];
+type Settings = Partial<Record<ServiceSetting, unknown>>;
+const pageSettings = () => (globalThis as { __RUNTIME_CONFIG__?: Settings }).__RUNTIME_CONFIG__;
+
+/** The origin of a service, or of its stand-in when the runtime configuration names one: the page's, or the given one. */
+export function serviceOrigin(name: ServiceName, settings: Settings | undefined = pageSettings()): string {
+  const given = settings?.[`SERVICE_${name}`];
   return typeof given === "string" && given !== "" ? given : PUBLISHED[name];
 }
+
+/** Where a service really is. */
+export const publishedOrigin = (name: ServiceName): string => PUBLISHED[name];
 
 /** The host names under which a service is known, whatever a test run puts in its place. */
 export const publishedHosts = (name: ServiceName): string[] => [
