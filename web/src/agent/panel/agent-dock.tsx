@@ -21,8 +21,8 @@ export function AgentDock({ canvasId, ref }: { canvasId: string; ref?: Ref<HTMLD
     <aside
       ref={ref}
       inert={!open}
+      data-slot="agent-dock"
       data-canvas-shortcuts-ignore
-      data-side={side}
       style={{ width: open ? width + 1 : 0, order: side === "left" ? 0 : 1 }}
       className={cn(
         "relative z-70 shrink-0 overflow-clip transition-[width,opacity] duration-500 ease-emphasis",

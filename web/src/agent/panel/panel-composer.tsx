@@ -1,6 +1,7 @@
 import { useMemo } from "react";
 import { canvasHost } from "../../canvas/open/canvas-host.ts";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
+import type { ComposerReference } from "../../project/graph/references.ts";
 import { Button } from "../../ui/controls/button.tsx";
 import { notify } from "../../ui/controls/notify.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
@@ -14,6 +15,12 @@ import { useAgentPanelStore } from "../state/panel-store.ts";
 import { toPromptAttachment } from "../state/prompt-attachment.ts";
 import { usePromptDraft } from "./prompt-draft.ts";
 
+/** What the prompt can name besides the nodes that it names already. */
+function offerFor(canvasId: string, text: string, references: readonly ComposerReference[]): ComposerReference[] {
+  const host = canvasHost(canvasId);
+  return offerReferences(host.getNodes(), host.getSelection(), namedReferences(text, references));
+}
+
 /** Where the user writes to the agent of a canvas; without a model the way to the settings. */
 export function PanelComposer({ canvasId, controller }: { canvasId: string; controller: AgentController }) {
   const { t } = useTranslation();
@@ -26,10 +33,7 @@ export function PanelComposer({ canvasId, controller }: { canvasId: string; cont
   const mentions = useMemo(
     (): ComposerMentions => ({
       references,
-      offer() {
-        const host = canvasHost(canvasId);
-        return offerReferences(host.getNodes(), host.getSelection(), namedReferences(text, references));
-      },
+      offer: () => offerFor(canvasId, text, references),
       onMention: (reference) =>
         change(({ references: known }) => ({
           references: [...known.filter(({ label }) => label !== reference.label), reference],
@@ -46,7 +50,10 @@ export function PanelComposer({ canvasId, controller }: { canvasId: string; cont
     change(({ attachments: others }) => ({ attachments: [...others, ...added] }));
   };
   const send = async () => {
-    const named = namedReferences(text, references);
+    // A label that was typed letter by letter means its node just as well.
+    const named = text.includes("@")
+      ? namedReferences(text, [...references, ...offerFor(canvasId, text, references)])
+      : [];
     const prompt = {
       text,
       attachments,
