@@ -9,6 +9,7 @@ import { Z_LAYERS } from "../../ui/controls/layers.ts";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { nodeImageReferences } from "../generation/upstream-inputs.ts";
 import { useNode } from "../open/canvas-context.ts";
+import { useCover } from "../open/view/use-cover.ts";
 import { KIND_ICONS } from "./kind-icons.ts";
 
 const HOVER_DELAY = 150;
@@ -23,6 +24,12 @@ function useShown(node: CanvasNode): Shown {
   const isMedium = type === "image" || type === "video" || type === "audio";
   const { url } = useAssetUrl(metadata.assetRef, nodeImageUrl(node) ?? "");
   return { kind: isMedium ? type : referenceKindOf(node), url };
+}
+
+/** A photograph itself would hold the whole page while it is drawn this small. */
+function SmallPicture({ node: { title, metadata }, url }: { node: CanvasNode; url: string }) {
+  const cover = useCover({ kind: "image", assetRef: metadata.assetRef, url });
+  return cover && <img src={cover} alt={title} draggable={false} className="size-full object-cover" />;
 }
 
 /** One reference of a node: what it is, whole when the pointer rests on it, and the way to take it out. */
@@ -43,7 +50,7 @@ function Thumb({ node, onDisconnect }: { node: CanvasNode; onDisconnect: () => v
         <div className="group relative size-12 shrink-0" data-reference-thumb={node.id}>
           <div className="flex size-full items-center justify-center overflow-hidden rounded-xl border border-(--canvas-border) bg-item-hover">
             {url && kind === "image" ? (
-              <img src={url} alt={node.title} draggable={false} className="size-full object-cover" />
+              <SmallPicture node={node} url={url} />
             ) : url && kind === "video" ? (
               <video src={url} muted preload="metadata" className="size-full object-cover" />
             ) : (
