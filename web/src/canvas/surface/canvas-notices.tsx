@@ -10,7 +10,7 @@ export function EmptyCanvasHint() {
   const isShown = useCanvasState((state) => state.nodes.length === 0 && !state.createMenuPosition);
   if (!isShown) return null;
   return (
-    <div className="pointer-events-none absolute inset-0 flex flex-col items-center justify-center gap-1.5 text-center">
+    <div className="pointer-events-none absolute inset-y-0 right-[var(--resources-width,0px)] left-0 flex flex-col items-center justify-center gap-1.5 text-center transition-[right] duration-(--duration-slow)">
       <span className="mb-2 flex size-14 items-center justify-center rounded-2xl border border-border-strong border-dashed text-muted-foreground">
         <Plus className="size-5" aria-hidden />
       </span>
@@ -30,7 +30,7 @@ export function ReferenceBanner() {
   if (!isChoosing) return null;
   return (
     <Button
-      className="absolute top-4 left-1/2 z-20 -translate-x-1/2 shadow-menu"
+      className="absolute top-4 left-[calc(50%-var(--resources-width,0px)/2)] z-20 -translate-x-1/2 shadow-menu"
       onClick={() => finishReferenceSelection(board)}
     >
       {t("canvas.references.selectingHint")}

@@ -56,7 +56,7 @@ export function AssetLibraryPanel() {
       {matching.length === 0 ? (
         <EmptyState icon={FolderOpen} description={t("canvas.sidePanel.noAssets")} className="flex-1" />
       ) : (
-        <div className="min-h-0 flex-1 overflow-y-auto px-4 pb-4">
+        <div className="min-h-0 flex-1 overflow-y-auto pr-1.5 pb-4 pl-4 [scrollbar-gutter:stable]">
           {ASSET_KINDS.map((kind) => (
             <KindGroup key={kind} kind={kind} assets={matching.filter((asset) => asset.kind === kind)} />
           ))}
@@ -91,7 +91,7 @@ function KindGroup({ kind, assets }: { kind: AssetKind; assets: readonly AssetLi
         aria-expanded={isOpen}
         onClick={() => setOpen(!isOpen)}
         className={cn(
-          "sticky top-0 z-10 flex h-8 w-full items-center gap-1 bg-(--canvas-surface) font-medium text-[13px] aria-expanded:[&>svg]:rotate-90",
+          "sticky top-0 z-10 flex h-8 w-full items-center gap-1 bg-card font-medium text-[13px] aria-expanded:[&>svg]:rotate-90",
           FOCUS_RING,
         )}
       >

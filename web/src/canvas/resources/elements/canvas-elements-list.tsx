@@ -69,7 +69,7 @@ export function CanvasElementsList() {
           rows={rows}
           height={ROW_HEIGHT}
           label={t("canvas.sidePanel.elements")}
-          className="min-h-0 flex-1 px-2.5 pb-2"
+          className="min-h-0 flex-1 pr-0 pb-2 pl-2.5"
         >
           {(row) => {
             const { id } = row.node;

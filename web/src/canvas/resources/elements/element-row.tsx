@@ -96,8 +96,7 @@ export function ElementRowItem({ node, isMember, fold, isPicking, isMarked, ...o
           {summary && <span className="block truncate text-(--canvas-muted) text-xs leading-4">{summary}</span>}
         </span>
         <StatusDot status={node.metadata.status} />
-        {/* Room for the buttons that lie over the row. */}
-        {(fold || canPreview) && <span className="w-6 shrink-0" />}
+        {fold && <span className="w-6 shrink-0" />}
       </button>
       {fold && (
         <IconButton
@@ -114,7 +113,7 @@ export function ElementRowItem({ node, isMember, fold, isPicking, isMarked, ...o
           icon={Expand}
           size="sm"
           label={t("canvas.sidePanel.preview")}
-          className="absolute right-1.5 bg-(--canvas-surface) opacity-0 focus-visible:opacity-100 group-hover:opacity-100"
+          className="absolute right-1.5 bg-card opacity-0 focus-visible:opacity-100 group-hover:opacity-100"
           onClick={on.onPreview}
         />
       )}

@@ -35,7 +35,7 @@ export function RowWindow<T>({ rows, height, label, className, children }: RowWi
   // After a shorter list the old place may lie behind its end.
   const first = Math.max(0, Math.min(view.first, rows.length - view.count));
   return (
-    <div ref={box} className={cn("overflow-y-auto", className)}>
+    <div ref={box} className={cn("overflow-y-auto [scrollbar-gutter:stable]", className)}>
       <ul aria-label={label} style={{ height: rows.length * height, paddingTop: first * height }}>
         {rows.slice(first, first + view.count).map(children)}
       </ul>
