@@ -95,6 +95,8 @@ export interface NodeMetadata {
   background?: string;
   count?: string | number;
   references?: string[];
+  /** Which part of its first reference a picture was to change: white and transparent, as large as that. */
+  mask?: { assetRef: AssetRef };
   seconds?: string;
   vquality?: string;
   generateAudio?: string;

@@ -59,8 +59,33 @@ async function readRequest(run: Run, nodeId: string, mode: GenerationMode): Prom
   });
   const isEmpty = !context.prompt.trim() && (mode === "text" || mode === "audio");
   if (isEmpty) return undefined;
+  const { mask: kept, content, providerOptions } = source?.metadata ?? {};
   const { signal } = controller;
-  return preparePayload(context, { config, mode, providerOptions: source?.metadata.providerOptions, signal });
+  // A local edit that didn't succeed is one still, when it is told in other words.
+  const mask = mode === "image" && !content && context.referenceImages.length > 0 ? kept : undefined;
+  const asked = mask ? { ...context, prompt: maskPrompt(host, context.prompt) } : context;
+  return preparePayload(asked, { config, mode, mask, providerOptions, signal });
+}
+
+/** How a model is told to leave alone what isn't painted. */
+export const maskPrompt = (host: CanvasHost, prompt: string): string =>
+  host.t("canvas.projectPage.maskPrompt", { prompt: prompt.trim() });
+
+/** Sees a run to its end. Its outcome stands on the canvas; it never fails. */
+export async function settleRun(run: Run, work: () => Promise<void>): Promise<void> {
+  const { host, controller } = run;
+  try {
+    await work();
+  } catch (error) {
+    if (!controller.signal.aborted) {
+      const text = errorText(host, error);
+      host.notify("error", text);
+      if (run.resultId) failRun(run, text);
+    }
+  } finally {
+    if (controller.signal.aborted) closeStoppedRun(run);
+    if (run.resultId) host.aborts.release(run.resultId, controller);
+  }
 }
 
 /**
@@ -83,18 +108,9 @@ export async function generateFromNode(
   const controller = host.aborts.register(nodeId, nodeId);
   const selection = host.getSelection().join();
   const run: Run = { host, services, source, config, plan, prompt, selection, controller, ...options };
-  try {
+  await settleRun(run, async () => {
     const payload = await readRequest(run, nodeId, mode);
     if (payload && !controller.signal.aborted) await RESULTS[mode](run, payload);
-  } catch (error) {
-    if (!controller.signal.aborted) {
-      const text = errorText(host, error);
-      host.notify("error", text);
-      if (run.resultId) failRun(run, text);
-    }
-  } finally {
-    if (controller.signal.aborted) closeStoppedRun(run);
-    if (run.resultId) host.aborts.release(run.resultId, controller);
-    host.aborts.release(nodeId, controller);
-  }
+  });
+  host.aborts.release(nodeId, controller);
 }

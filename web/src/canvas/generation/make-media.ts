@@ -6,12 +6,12 @@ import { assetTargetOf, type Run } from "./run.ts";
 
 type Maker = (run: Run, payload: Payload, nodeId: string) => Promise<StoredMedia>;
 
-export const makePicture: Maker = async ({ host, services, config, controller }, { prompt, images }, nodeId) => {
+export const makePicture: Maker = async ({ host, services, config, controller }, { prompt, images, mask }, nodeId) => {
   const one = { ...config, count: "1" };
   const { signal } = controller;
   const [picture] =
     images.length > 0
-      ? await services.requestEdit(one, prompt, images, undefined, { signal })
+      ? await services.requestEdit(one, prompt, images, mask, { signal })
       : await services.requestGeneration(one, prompt, { signal });
   if (!picture) throw new RequestError(translate("apiErrors.noImageReturned"));
   return services.storeGeneratedImage(picture.dataUrl, assetTargetOf(host, nodeId));

@@ -1,13 +1,17 @@
 import { prepareAutodlMedia } from "../../generation/adapters/autodl/references.ts";
 import { validateAutodlRequest } from "../../generation/adapters/autodl/request.ts";
 import { prepareFalRequest } from "../../generation/adapters/fal/prepare.ts";
+import { readFileAsDataUrl } from "../../generation/shared/files.ts";
 import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
 import type { PreparedRequest } from "../../generation/tasks/start.ts";
 import { imageToDataUrl } from "../../project/media/image-store.ts";
-import { resolveCanvasAssetUrl } from "../../project/media/project-assets.ts";
+import { getCanvasAssetBlob, resolveCanvasAssetUrl } from "../../project/media/project-assets.ts";
+import { fetchImageBlob } from "../../project/media/remote-download.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
-import type { GenerationMode, ProviderOptions } from "../../types/canvas.ts";
+import type { GenerationMode, NodeMetadata, ProviderOptions } from "../../types/canvas.ts";
 import type { AssetRef, ReferenceImage } from "../../types/media.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
+import { uprightImage } from "../images/image-work.ts";
 import { isFalMediaConfig } from "../node-settings/fal-config.ts";
 import type { GenerationRequestContext } from "./reference-input.ts";
 import { missingReference } from "./reference-list.ts";
@@ -18,6 +22,8 @@ export interface Payload {
   /** The references as they are kept, for the record of the result. */
   context: GenerationRequestContext;
   images: readonly ReferenceImage[];
+  /** Which part of the first picture may change. */
+  mask?: ReferenceImage;
   /** The whole request, for services that have it made in advance. */
   prepared?: PreparedRequest;
 }
@@ -62,19 +68,45 @@ async function readPicture(file: ReferenceImage, signal: AbortSignal): Promise<R
   return { ...file, dataUrl };
 }
 
+/** A mask fits to a picture as it is seen; a service looks at the pixels as they lie in the file. */
+async function readUpright(file: ReferenceImage, signal: AbortSignal): Promise<ReferenceImage> {
+  const picture = file.dataUrl && (await uprightImage(await fetchImageBlob(file.dataUrl, { signal })));
+  if (!picture) throw missingReference(file.name);
+  return { ...file, dataUrl: await readFileAsDataUrl(picture) };
+}
+
+type KeptMask = NonNullable<NodeMetadata["mask"]>;
+
+async function readMask({ assetRef }: KeptMask): Promise<ReferenceImage> {
+  const file = await getCanvasAssetBlob(assetRef);
+  if (!file) throw new Error(translate("canvas.projectPage.referenceMissing"));
+  return { id: "mask", name: "mask.png", type: "image/png", dataUrl: await readFileAsDataUrl(file), assetRef };
+}
+
+/** Some services would make the whole picture anew. */
+export function assertTakesMask(config: AiConfig): void {
+  if (isFalMediaConfig(config)) throw new Error("fal_mask_unsupported");
+}
+
 export interface PayloadOptions {
   config: AiConfig;
   mode: GenerationMode;
+  mask?: KeptMask;
   providerOptions?: ProviderOptions;
   signal: AbortSignal;
 }
 
 export async function preparePayload(
   context: GenerationRequestContext,
-  { config, mode, providerOptions, signal }: PayloadOptions,
+  { config, mode, mask, providerOptions, signal }: PayloadOptions,
 ): Promise<Payload> {
   const prompt = context.prompt.trim();
+  if (mask) assertTakesMask(config);
   const request = { ...(await renewAddresses(context)), prompt };
+  if (mask) {
+    const images = await Promise.all(request.referenceImages.map((file) => readUpright(file, signal)));
+    return { prompt, context, images, mask: await readMask(mask) };
+  }
   if (mode === "video" && resolveAutodlWorkflow(config)) {
     const prepared = await prepareAutodlMedia(config, request, signal);
     validateAutodlRequest({ ...prepared, channelId: "" });

@@ -24,3 +24,18 @@ export interface GenerationRequestContext {
   videoCount: number;
   audioCount: number;
 }
+
+/** A prompt with nothing but pictures. */
+export const contextOfPictures = (
+  prompt: string,
+  referenceImages: readonly ReferenceImage[],
+): GenerationRequestContext => ({
+  prompt,
+  referenceImages,
+  referenceVideos: [],
+  referenceAudios: [],
+  textCount: 0,
+  imageCount: referenceImages.length,
+  videoCount: 0,
+  audioCount: 0,
+});

@@ -10,14 +10,13 @@ import {
   showSound,
 } from "../../project/model/node-results.ts";
 import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
-import type { ReferenceImage } from "../../types/media.ts";
 import { resolveNodeGenerationConfig } from "../node-settings/node-config.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
 import { planExecution } from "./generate-node.ts";
 import { makeFilm, makePicture, makeSound } from "./make-media.ts";
 import { composeNodeRequest } from "./node-request.ts";
 import { type Payload, preparePayload } from "./payload.ts";
-import type { GenerationRequestContext } from "./reference-input.ts";
+import { contextOfPictures, type GenerationRequestContext } from "./reference-input.ts";
 import { filmRecord } from "./results/films.ts";
 import { runLongTasks } from "./results/long-tasks.ts";
 import { soundRecord } from "./results/sounds.ts";
@@ -48,23 +47,12 @@ function configurationOf(host: CanvasHost, nodeId: string): CanvasNode | undefin
     .find(({ id, type }) => type === "config" && sources.some(({ fromNodeId }) => fromNodeId === id));
 }
 
-const contextOf = (prompt: string, referenceImages: readonly ReferenceImage[]): GenerationRequestContext => ({
-  prompt,
-  referenceImages,
-  referenceVideos: [],
-  referenceAudios: [],
-  textCount: 0,
-  imageCount: referenceImages.length,
-  videoCount: 0,
-  audioCount: 0,
-});
-
 async function findContext(retry: Retry): Promise<GenerationRequestContext | undefined> {
   const { host, services, node, source, mode, config, isRecorded } = retry;
   const { prompt = "" } = node.metadata;
   if (isRecorded) {
     const references = await storedEditReferences(node.metadata);
-    return references && contextOf(prompt, references);
+    return references && contextOfPictures(prompt, references);
   }
   const { composerContent, prompt: typed } = source.metadata;
   return composeNodeRequest({
@@ -84,7 +72,7 @@ function fail({ host, node, itemId }: Retry, text: string): void {
 }
 
 async function readRequest(retry: Retry): Promise<Payload | undefined> {
-  const { host, mode, config, controller } = retry;
+  const { host, node, mode, config, controller, isRecorded } = retry;
   const context = await findContext(retry);
   if (!context) {
     fail(retry, host.t("canvas.projectPage.referenceMissing"));
@@ -97,7 +85,8 @@ async function readRequest(retry: Retry): Promise<Payload | undefined> {
     host.notify("warning", host.t("canvas.projectPage.retryPromptMissing"));
     return undefined;
   }
-  return preparePayload(context, { config, mode, providerOptions: optionsOf(retry), signal: controller.signal });
+  const mask = isRecorded ? node.metadata.mask : undefined;
+  return preparePayload(context, { config, mode, mask, providerOptions: optionsOf(retry), signal: controller.signal });
 }
 
 /** The parameters for the model stand where the other settings come from. */

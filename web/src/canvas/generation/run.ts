@@ -39,6 +39,8 @@ export interface Run extends Pick<RunOptions, "onPlaced" | "onStarted" | "title"
   prompt: string;
   /** What was selected when the run began. */
   selection: string;
+  /** The result comes to hand in place of the source. */
+  showsResult?: boolean;
   controller: AbortController;
   /** The node that the result comes into, once it is on the canvas. */
   resultId?: string;

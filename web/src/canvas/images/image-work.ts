@@ -13,6 +13,7 @@ import type {
   MaskStroke,
   UpscaleSpec,
 } from "./contract.ts";
+import { isTurned } from "./declared-turn.ts";
 
 // All work on pixels is done in workers: a photograph would hold the page for seconds. Whatever goes wrong there ends
 // as the one error that a user can read.
@@ -92,6 +93,10 @@ async function sourceOf(file: Blob): Promise<ImageSource> {
 
 /** The size of a picture, upright. */
 export const measureImage = async (file: Blob): Promise<Size> => inWorker(await sourceOf(file), { kind: "measure" });
+
+/** The file itself, unless it is a photograph that is shown turned: then a copy whose pixels lie as they are seen. */
+export const uprightImage = async (file: Blob): Promise<Blob> =>
+  (await isTurned(file)) ? inWorker(file, { kind: "upright" }) : file;
 
 /** A small WebP copy of exactly that size. */
 export const shrinkImage = async (file: Blob, { width, height }: Size): Promise<Blob> =>

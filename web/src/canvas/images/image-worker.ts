@@ -53,6 +53,12 @@ async function shrink(source: ImageSource, { width, height }: Size): Promise<Blo
   return surface.convertToBlob({ type: "image/webp", quality: 0.9 });
 }
 
+function upright(picture: ImageBitmap): Promise<Blob> {
+  const { surface, context } = surfaceOf(picture);
+  context.drawImage(picture, 0, 0);
+  return surface.convertToBlob({ type: "image/jpeg", quality: 0.95 });
+}
+
 /** A copy whose shorter side has that many pixels at most. */
 async function cover(picture: ImageBitmap, edge: number): Promise<Blob> {
   const scale = Math.min(1, edge / Math.min(picture.width, picture.height));
@@ -71,11 +77,16 @@ async function mask(task: ImageTask<"mask">): Promise<Blob | null> {
   return (await finish(surface)).blob;
 }
 
-async function work(picture: ImageBitmap, task: ImageTask<"measure" | "cover" | "crop" | "split" | "upscale">) {
+async function work(
+  picture: ImageBitmap,
+  task: ImageTask<"measure" | "upright" | "cover" | "crop" | "split" | "upscale">,
+) {
   const size = { width: picture.width, height: picture.height };
   switch (task.kind) {
     case "measure":
       return size;
+    case "upright":
+      return upright(picture);
     case "cover":
       return cover(picture, task.edge);
     case "crop":

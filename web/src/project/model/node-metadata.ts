@@ -59,6 +59,7 @@ export const buildGenerationMetadata = (
   settings: GenerationSettings,
   count: number,
   references: readonly ReferenceImage[],
+  mask?: ReferenceImage,
 ): NodeMetadata => ({
   generationType,
   model: settings.model,
@@ -68,6 +69,7 @@ export const buildGenerationMetadata = (
   ...(settings.background && { background: settings.background }),
   count,
   references: references.map(referenceKeyOf).filter((key) => key !== undefined),
+  mask: mask?.assetRef && { assetRef: mask.assetRef },
 });
 
 export const buildGenerationParams = (metadata: NodeMetadata = {}): NodeMetadata => ({
@@ -79,6 +81,7 @@ export const buildGenerationParams = (metadata: NodeMetadata = {}): NodeMetadata
   vquality: metadata.vquality,
   background: metadata.background,
   references: metadata.references,
+  mask: metadata.mask,
   providerOptions: metadata.providerOptions,
 });
 

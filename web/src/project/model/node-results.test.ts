@@ -52,9 +52,10 @@ test("nothing of the former medium stays beside a new one, while the settings do
 
 test("a picture whose place was deleted meanwhile changes nothing, and one beside the primary leaves the node's", () => {
   const node = nodeWith({ images: [failed("a"), failed("b")], primaryImageId: "a", content: "old" });
-  for (const put of [showPicture, replacePicture]) expect(put(node, "gone", MEDIUM, false)).toBe(node);
-  for (const put of [showPicture, replacePicture]) {
-    const { metadata } = put(node, "b", MEDIUM, false);
+  const again = (...[of, id, medium]: Parameters<typeof showPicture>) => replacePicture(of, id, medium, false);
+  for (const put of [showPicture, again]) {
+    expect(put(node, "gone", MEDIUM)).toBe(node);
+    const { metadata } = put(node, "b", MEDIUM);
     expect(metadata).toMatchObject({ content: "old", primaryImageId: "a", images: [{}, { content: "new" }] });
   }
 });

@@ -1,4 +1,4 @@
-import type { CanvasNode, ImageItem, NodeMetadata, NodeStatus, TextItem } from "../../types/canvas.ts";
+import type { CanvasNode, ImageItem, NodeMetadata, NodeStatus, Size, TextItem } from "../../types/canvas.ts";
 import type { StoredMedia } from "../../types/media.ts";
 import { buildAudioMetadata, buildImageMetadata, buildVideoMetadata } from "./node-metadata.ts";
 import { fitSizeInBox, resizeAboutCentre } from "./node-size.ts";
@@ -96,14 +96,18 @@ const isPlaceDeleted = ({ metadata: { images = [] } }: CanvasNode, itemId: strin
   images.length > 0 && images.every(({ id }) => id !== itemId);
 
 /** Puts one finished picture into its place. The first one is also what the node itself shows, in its shape. */
-export function showPicture(node: CanvasNode, itemId: string, stored: StoredMedia): CanvasNode {
+export function showPicture(
+  node: CanvasNode,
+  itemId: string,
+  stored: StoredMedia,
+  { width, height }: Size = NODE_TYPE_DEFAULTS.image,
+): CanvasNode {
   if (isPlaceDeleted(node, itemId)) return node;
   const { status, primaryImageId, content } = node.metadata;
   const isFirst = !primaryImageId || !content;
   // Stopped meanwhile, the node is at rest, and what has arrived all the same stays.
   const now: NodeStatus = status === "loading" ? status : "success";
   const shown = withMetadata(putPicture(node, itemId, stored, isFirst), { status: now });
-  const { width, height } = NODE_TYPE_DEFAULTS.image;
   const size = fitSizeInBox(stored.width || width, stored.height || height, width, height);
   return isFirst ? resizeAboutCentre(shown, size) : shown;
 }

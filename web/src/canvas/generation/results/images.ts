@@ -2,6 +2,7 @@ import { randomId } from "../../../lib/ids.ts";
 import { buildGenerationMetadata } from "../../../project/model/node-metadata.ts";
 import { failNode, failPicture, showPicture, waitingPicture } from "../../../project/model/node-results.ts";
 import { NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
+import type { NodeMetadata, Size } from "../../../types/canvas.ts";
 import { clampGenerationCount } from "../../node-settings/node-config.ts";
 import { makePicture } from "../make-media.ts";
 import type { Payload } from "../payload.ts";
@@ -11,14 +12,18 @@ import { placeResult } from "./result-node.ts";
 import { settleSource } from "./settle.ts";
 
 /** Asks for all pictures at once; each comes into its place when it is there. */
-async function makePictures(run: Run, payload: Payload, nodeId: string, itemIds: readonly string[]): Promise<void> {
+async function makePictures(
+  run: Run,
+  payload: Payload,
+  { nodeId, itemIds, box }: { nodeId: string; itemIds: readonly string[]; box: Size },
+): Promise<void> {
   const { host, controller } = run;
   const failures: string[] = [];
   await Promise.all(
     itemIds.map(async (itemId) => {
       try {
         const stored = await makePicture(run, payload, nodeId);
-        updateNode(host, nodeId, (node) => showPicture(node, itemId, stored));
+        updateNode(host, nodeId, (node) => showPicture(node, itemId, stored, box));
         if (!controller.signal.aborted) settleSource(run);
       } catch (error) {
         if (controller.signal.aborted) return;
@@ -40,19 +45,30 @@ async function makePictures(run: Run, payload: Payload, nodeId: string, itemIds:
   settleSource(run, isAnyDone ? undefined : failure);
 }
 
-export async function generateImages(run: Run, payload: Payload): Promise<void> {
+/** What one kind of pictures has of its own. */
+export interface PictureOptions {
+  /** The pictures are fitted into it. */
+  box?: Size;
+  metadata?: NodeMetadata;
+}
+
+export async function generateImages(
+  run: Run,
+  payload: Payload,
+  { box = NODE_TYPE_DEFAULTS.image, metadata }: PictureOptions = {},
+): Promise<void> {
   const { config, source, plan, onStarted } = run;
-  const { prompt, context } = payload;
+  const { prompt, context, mask } = payload;
   const itemIds = Array.from({ length: clampGenerationCount(config.count) }, () => randomId());
-  const { width, height } = NODE_TYPE_DEFAULTS.image;
   const type = context.referenceImages.length > 0 ? "edit" : "generation";
   const nodeId = placeResult(run, {
     type: "image",
     fallbackTitle: "Generated Image",
     prompt,
-    size: { width, height },
+    size: { width: box.width, height: box.height },
     metadata: {
-      ...buildGenerationMetadata(type, config, itemIds.length, context.referenceImages),
+      ...metadata,
+      ...buildGenerationMetadata(type, config, itemIds.length, context.referenceImages, mask),
       prompt,
       status: "loading",
       images: itemIds.map(waitingPicture),
@@ -63,5 +79,5 @@ export async function generateImages(run: Run, payload: Payload): Promise<void> 
   });
   if (plan.mode === "remote_task") return runLongTasks(run, payload, { capability: "image", nodeId, itemIds });
   onStarted?.({ nodeId, taskIds: [] });
-  return makePictures(run, payload, nodeId, itemIds);
+  return makePictures(run, payload, { nodeId, itemIds, box });
 }

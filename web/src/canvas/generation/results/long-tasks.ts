@@ -1,5 +1,6 @@
 import { failPicture, settleNode } from "../../../project/model/node-results.ts";
 import type { RemoteMediaTask } from "../../../types/remote-task.ts";
+import { translate } from "../../../ui/i18n/runtime.ts";
 import type { Payload } from "../payload.ts";
 import { errorText, type Run, updateNode } from "../run.ts";
 import { settleSource } from "./settle.ts";
@@ -23,7 +24,8 @@ export async function runLongTasks(
   const { host, services, config, source, controller, onStarted } = run;
   await host.saveNow();
   controller.signal.throwIfAborted();
-  const { prompt, images, prepared, context } = payload;
+  const { prompt, images, prepared, context, mask } = payload;
+  if (mask) throw new Error(translate("apiErrors.maskModelUnsupported"));
   const places = itemIds ?? [undefined];
   const recorded: string[] = [];
   const failures: string[] = [];

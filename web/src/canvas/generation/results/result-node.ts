@@ -44,7 +44,7 @@ export function freeSpotBelow({ x, y }: Point, size: Size, nodes: readonly Canva
 }
 
 /** The beginning of a prompt; a sign that is cut in half would be none. */
-const titleOf = (prompt: string): string => prompt.slice(0, TITLE_LENGTH).replace(/[\uD800-\uDBFF]$/, "");
+export const titleOf = (prompt: string): string => prompt.slice(0, TITLE_LENGTH).replace(/[\uD800-\uDBFF]$/, "");
 
 /** The node that a generation was started from, while its result is made in another one. */
 function startedFrom(node: CanvasNode, { prompt }: Run): CanvasNode {
@@ -69,16 +69,21 @@ export function placeResult(run: Run, result: NewResult): string {
   run.resultId = resultId;
   host.aborts.register(resultId, source?.id ?? resultId, undefined, controller);
   run.onPlaced?.(resultId);
-  if (source && (result.type === "image" || result.type === "text")) showSource(run, source.id);
+  if (source && (result.type === "image" || result.type === "text")) {
+    showNode(run, run.showsResult ? resultId : source.id);
+  }
   return resultId;
 }
 
-/** Pictures and texts are tried again and again: their source stays at hand, unless the user has gone on elsewhere. */
-function showSource({ host, selection }: Run, sourceId: string): void {
+/**
+ * Pictures and texts are tried again and again: their source stays at hand. What was done to a picture is done, and
+ * its result comes to hand. Whoever has gone on elsewhere stays there.
+ */
+function showNode({ host, selection }: Run, nodeId: string): void {
   if (host.getSelection().join() !== selection) return;
-  host.select([sourceId]);
+  host.select([nodeId]);
   host.selectConnection(null);
-  host.openPanel(sourceId);
+  host.openPanel(nodeId);
 }
 
 function putResult(run: Run, result: NewResult): string {

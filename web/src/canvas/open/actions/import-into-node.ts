@@ -20,6 +20,7 @@ const FORGOTTEN: NodeMetadata = {
   quality: undefined,
   count: undefined,
   references: undefined,
+  mask: undefined,
 };
 const NO_PLACE: NodeMetadata = {
   storageKey: undefined,
