@@ -4,7 +4,7 @@ import { SEEN_BY_MODELS } from "../../generation/references/view-image.ts";
 import type { CanvasImageReadResult, CanvasImageRequest } from "../../lib/desktop/agent.ts";
 import { loadImageMeta } from "../../project/media/media-meta.ts";
 import { captureModel3dViews, MODEL3D_VIEW_IDS } from "../../project/media/model3d-views.ts";
-import { getCanvasAssetBlob } from "../../project/media/project-assets.ts";
+import { resolveCanvasAssetUrl } from "../../project/media/project-assets.ts";
 import { downloadRemoteMedia } from "../../project/media/remote-download.ts";
 import type { CanvasNode, NodeMetadata } from "../../types/canvas.ts";
 import { type MessageKey, translate } from "../../ui/i18n/runtime.ts";
@@ -31,11 +31,11 @@ async function readModelView(node: CanvasNode, viewId = "primary"): Promise<Foun
 
 type Source = Pick<NodeMetadata, "assetRef" | "storageKey" | "content" | "mimeType">;
 
-async function readFile({ assetRef, storageKey, content, mimeType }: Source): Promise<Blob | null> {
+/** Through the address at which the page shows it: a large file that is there already isn't read once more. */
+async function readFile({ assetRef, storageKey, content, mimeType }: Source): Promise<Blob> {
   const kept = assetRef ?? (storageKey ? { backend: "indexeddb" as const, storageKey } : undefined);
-  const stored = kept && (await getCanvasAssetBlob(kept));
-  const blob = stored ?? (content ? await downloadRemoteMedia(content) : null);
-  return blob && !blob.type && mimeType ? new Blob([blob], { type: mimeType }) : blob;
+  const blob = await downloadRemoteMedia(await resolveCanvasAssetUrl(kept, content));
+  return blob.type.startsWith("image/") || !mimeType ? blob : new Blob([blob], { type: mimeType });
 }
 
 /** The picture that is named, else the one that the node shows. */
@@ -49,7 +49,7 @@ async function readPicture({ id: nodeId, metadata }: CanvasNode, imageId?: strin
     return refuse("agent.canvasImage.sourceMissing", { nodeId });
   }
   const blob = await readFile(source);
-  if (!blob?.type.startsWith("image/")) return refuse("agent.canvasImage.readFailed", { nodeId });
+  if (!blob.type.startsWith("image/")) return refuse("agent.canvasImage.readFailed", { nodeId });
   return { blob, ...(item && { imageId: item.id }) };
 }
 
