@@ -31,7 +31,7 @@ export function ResourcesSide(): ReactNode {
       inert={!panelOpen}
       style={{ width: PANEL_WIDTH }}
       className={cn(
-        "absolute inset-y-0 right-0 z-20 border-(--canvas-border) border-l bg-card transition-transform duration-280 ease-(--ease-emphasis) starting:translate-x-full",
+        "absolute inset-y-0 right-0 z-30 border-(--canvas-border) border-l bg-card transition-transform duration-280 ease-(--ease-emphasis) starting:translate-x-full",
         !panelOpen && "translate-x-full",
       )}
     >

@@ -120,7 +120,7 @@ function ToolbarOf({ node }: { node: CanvasNode }) {
         role="toolbar"
         aria-label={node.title || t("canvas.node.untitled")}
         data-scope="canvas"
-        className="absolute top-0 left-0 z-20 flex h-12 max-w-[calc(100%-24px)] items-center gap-0.5 overflow-x-auto rounded-2xl border border-(--canvas-border) bg-(--canvas-surface) px-1.5 text-(--canvas-text) shadow-menu [scrollbar-width:none]"
+        className="absolute top-0 left-0 z-20 flex h-12 max-w-[calc(100%-24px-var(--resources-width,0px))] items-center gap-0.5 overflow-x-auto rounded-2xl border border-(--canvas-border) bg-(--canvas-surface) px-1.5 text-(--canvas-text) shadow-menu [scrollbar-width:none]"
       >
         {items.map(({ title, label, ...item }) => (
           <NodeToolbarButton key={item.id} {...item} title={t(title)} label={showsLabels ? t(label) : undefined} />
