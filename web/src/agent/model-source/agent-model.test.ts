@@ -2,11 +2,13 @@ import { expect, test } from "vitest";
 import { normalizeChannel } from "../../generation/config/channels.ts";
 import { DEFAULT_AI_CONFIG } from "../../generation/config/defaults.ts";
 import { NO_AI_SOURCES } from "../../generation/sources/ai-source-preferences.ts";
+import type { ChatGptState } from "../../generation/sources/chatgpt-store.ts";
 import type { ChannelModel } from "../../types/ai-config.ts";
 import { cleanGeneratedTitle } from "../controller/canvas-title.ts";
 import { readAgentModel } from "./agent-model.ts";
 
 const sources = { status: "ready", applying: false, error: null, preferences: NO_AI_SOURCES } as const;
+const unasked = { status: null, models: [] };
 const router = (catalog?: object) => {
   const model = { name: "vendor/m", capability: "text", catalog } as ChannelModel;
   const channel = normalizeChannel({ id: "r", provider: "openrouter", apiKey: "key", models: [model] });
@@ -15,21 +17,29 @@ const router = (catalog?: object) => {
 
 test("a model of the user's own channels drives the agent when it can use tools", () => {
   const catalog = { version: 1, supportsTools: true, inputModalities: ["text", "image"] };
-  const { config } = readAgentModel(router(catalog), sources);
+  const { config } = readAgentModel(router(catalog), sources, unasked);
   expect(config).toMatchObject({ model: "vendor/m", apiKey: "key", provider: "openrouter", supportsImageInput: true });
   const missing = { missing: "config.catalog.agentRequiresTools" };
-  expect(readAgentModel(router(), sources)).toEqual(missing);
-  expect(readAgentModel(router({ ...catalog, version: 2 }), sources)).toEqual(missing);
-  expect(readAgentModel(router({ ...catalog, providerStatus: "deprecated" }), sources)).toEqual(missing);
+  expect(readAgentModel(router(), sources, unasked)).toEqual(missing);
+  expect(readAgentModel(router({ ...catalog, version: 2 }), sources, unasked)).toEqual(missing);
+  expect(readAgentModel(router({ ...catalog, providerStatus: "deprecated" }), sources, unasked)).toEqual(missing);
 });
 
 test("what keeps the agent without a model is told", () => {
-  expect(readAgentModel(DEFAULT_AI_CONFIG, sources)).toEqual({ missing: "agent.pi.notConfigured" });
-  expect(readAgentModel(DEFAULT_AI_CONFIG, { ...sources, status: "loading" })).toEqual({});
+  expect(readAgentModel(DEFAULT_AI_CONFIG, sources, unasked)).toEqual({ missing: "agent.pi.notConfigured" });
+  expect(readAgentModel(DEFAULT_AI_CONFIG, { ...sources, status: "loading" }, unasked)).toEqual({});
+});
+
+test("a model of the user's subscription drives the agent while he is signed in, and no other takes its place", () => {
   const selections = { agent: { source: "chatgpt", modelId: "m" } } as const;
-  expect(readAgentModel(router(), { ...sources, preferences: { version: 1, selections } })).toEqual({
-    missing: "aiSources.sourceNotReady",
-  });
+  const chosen = { ...sources, preferences: { version: 1, selections } } as const;
+  const models = [{ id: "m", name: "M", supportsImageInput: true }];
+  const read = (chatgpt: ChatGptState) => readAgentModel(router(), chosen, chatgpt);
+  expect(read(unasked)).toEqual({});
+  expect(read({ status: { state: "signed-in" }, models })).toEqual({ config: { source: "chatgpt", model: "m" } });
+  const missing = { missing: "aiSources.sourceNotReady" };
+  expect(read({ status: { state: "signed-in" }, models: [] })).toEqual(missing);
+  expect(read({ status: { state: "signed-out" }, models })).toEqual(missing);
 });
 
 test.each([

@@ -1,4 +1,4 @@
-import { useMemo } from "react";
+import { useEffect, useMemo } from "react";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import {
   getChannelModel,
@@ -9,6 +9,7 @@ import {
   resolveModelConfig,
 } from "../../generation/config/model-config.ts";
 import { type AiSourceState, useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
+import { type ChatGptState, loadChatGpt, useChatGptStore } from "../../generation/sources/chatgpt-store.ts";
 import type { AgentModelConfig } from "../../lib/desktop/agent.ts";
 import type { AiConfig, ChannelModel, ProviderId } from "../../types/ai-config.ts";
 import type { MessageKey } from "../../ui/i18n/runtime.ts";
@@ -34,16 +35,26 @@ const seesImages = (provider: ProviderId, model: ChannelModel | undefined): bool
   return Array.isArray(modalities) && modalities.includes("image");
 };
 
+function chatGptModel(model: string, { status, models }: ChatGptState): AgentModelChoice {
+  if (!status) return {};
+  const isOffered = status.state === "signed-in" && models.some(({ id }) => id === model);
+  return isOffered ? { config: { source: "chatgpt", model } } : { missing: "aiSources.sourceNotReady" };
+}
+
 /** The model of the user's own channels that the agent uses, with its channel. */
 export const agentModelRef = (config: AiConfig) => resolveCapabilityModel(config, config.agentModel, "text");
 
 export function readAgentModel(
   config: AiConfig,
   sources: Pick<AiSourceState, "status" | "applying" | "error" | "preferences">,
+  chatgpt: ChatGptState,
 ): AgentModelChoice {
   if (sources.status === "loading") return {};
   const isReady = sources.status === "ready" && !sources.applying && !sources.error;
-  if (!isReady || sources.preferences.selections.agent) return { missing: "aiSources.sourceNotReady" };
+  if (!isReady) return { missing: "aiSources.sourceNotReady" };
+  const { agent } = sources.preferences.selections;
+  if (agent)
+    return agent.source === "chatgpt" ? chatGptModel(agent.modelId, chatgpt) : { missing: "aiSources.sourceNotReady" };
   if (getCredentialMode(config, "agent") === "lumavane") return { missing: "config.managed.fetchFailed" };
 
   const ref = agentModelRef(config);
@@ -73,7 +84,7 @@ export function readAgentModel(
 }
 
 export const currentAgentModel = (): AgentModelChoice =>
-  readAgentModel(useAiConfigStore.getState().config, useAiSourceStore.getState());
+  readAgentModel(useAiConfigStore.getState().config, useAiSourceStore.getState(), useChatGptStore.getState());
 
 /** The same once the choice of sources has been read. */
 export async function loadAgentModel(): Promise<AgentModelChoice> {
@@ -82,11 +93,18 @@ export async function loadAgentModel(): Promise<AgentModelChoice> {
     .getState()
     .hydrate()
     .catch(() => undefined);
+  const { agent } = useAiSourceStore.getState().preferences.selections;
+  if (agent?.source === "chatgpt") await loadChatGpt().catch(() => undefined);
   return currentAgentModel();
 }
 
 export function useAgentModel(): AgentModelChoice {
   const config = useAiConfigStore((state) => state.config);
   const sources = useAiSourceStore();
-  return useMemo(() => readAgentModel(config, sources), [config, sources]);
+  const chatgpt = useChatGptStore();
+  const isAsked = sources.preferences.selections.agent?.source === "chatgpt";
+  useEffect(() => {
+    if (isAsked) loadChatGpt().catch(() => undefined);
+  }, [isAsked]);
+  return useMemo(() => readAgentModel(config, sources, chatgpt), [config, sources, chatgpt]);
 }

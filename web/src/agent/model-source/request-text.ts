@@ -6,8 +6,10 @@ import { agentModelRef, loadAgentModel } from "./agent-model.ts";
 
 /** Asks the agent's own model one question, beside any conversation. */
 export async function requestAgentText(messages: readonly ChatMessage[], signal?: AbortSignal): Promise<string> {
-  const { missing } = await loadAgentModel();
+  const { config: chosen, missing } = await loadAgentModel();
   if (missing) throw new Error(translate(missing));
+  // Only the host can ask a subscription, and the user's own key doesn't pay in its place.
+  if (chosen && "source" in chosen) throw new Error(`agent_title_source_unsupported_${chosen.source}`);
   const { config } = useAiConfigStore.getState();
   // The whole reference: two providers may have models of one name.
   const model = agentModelRef(config);

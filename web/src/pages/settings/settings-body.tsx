@@ -1,4 +1,4 @@
-import { HardDrive, type LucideIcon, Network, SlidersHorizontal, X } from "lucide-react";
+import { CircleUser, HardDrive, type LucideIcon, Network, SlidersHorizontal, X } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
@@ -9,6 +9,7 @@ import { InlineNotice } from "../../ui/controls/inline-notice.tsx";
 import { notify } from "../../ui/controls/notify.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { SETTINGS_TABS, type SettingsTab, tabLabel } from "../../ui/shared/settings-tables.ts";
+import { AccountTab } from "./account/account-tab.tsx";
 import { ChannelsTab } from "./channels/channels-tab.tsx";
 import { PreferencesTab } from "./preferences/preferences-tab.tsx";
 import { recoverInterruptedImport } from "./settings-file.ts";
@@ -22,6 +23,7 @@ export interface SettingsPanel {
 }
 /** What each tab shows; one without a panel isn't offered. */
 const PANELS: Partial<Record<TabKey, SettingsPanel>> = {
+  account: { icon: CircleUser, render: (open) => <AccountTab onChooseModel={() => open("preferences")} /> },
   channels: { icon: Network, render: () => <ChannelsTab /> },
   preferences: {
     icon: SlidersHorizontal,

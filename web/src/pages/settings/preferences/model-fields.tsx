@@ -1,8 +1,9 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect } from "react";
 import { ModelPicker } from "../../../canvas/models/model-picker.tsx";
 import { useAiConfigStore, useLocalAiConfig } from "../../../generation/config/ai-config-store.ts";
 import { getCredentialMode } from "../../../generation/config/model-config.ts";
 import { useAiSourceStore } from "../../../generation/sources/ai-source-store.ts";
+import { loadChatGpt, useChatGptStore } from "../../../generation/sources/chatgpt-store.ts";
 import type { AiConfig, CredentialCapability, ModelRef } from "../../../types/ai-config.ts";
 import { Button } from "../../../ui/controls/button.tsx";
 import { notify } from "../../../ui/controls/notify.tsx";
@@ -44,6 +45,21 @@ const ManagedNotice = () => {
   return <p className="text-muted-foreground text-xs">{t("config.credentialMode.accountRequired")}</p>;
 };
 
+/** The models of the user's ChatGPT subscription, to stand above those of his own keys. */
+function useSubscribedModels() {
+  const { t } = useTranslation();
+  const models = useChatGptStore((state) => state.models);
+  useEffect(() => {
+    // Without an answer there are none to choose from; the account's own tab says why.
+    loadChatGpt().catch(() => {});
+  }, []);
+  return models.map(({ id, name }, index) => ({
+    modelId: id,
+    value: `chatgpt-option-${index}`,
+    label: `${t("aiSources.chatgpt")} · ${name}`,
+  }));
+}
+
 const AGENT_APIS = [
   { value: "responses", label: "Responses API" },
   { value: "chat_completions", label: "Chat Completions" },
@@ -56,7 +72,15 @@ export function AgentModelField({ onManageProviders }: { onManageProviders: () =
   const selection = useAiSourceStore((state) => state.preferences.selections.agent);
   const managed = getCredentialMode(config, "agent") === "lumavane";
   const source = t(selection?.source === "chatgpt" ? "aiSources.chatgpt" : "aiSources.platform");
-  const choose = (ref: ModelRef) => void chooseOwnModel("agent", "agentModel", ref, t("aiSources.preferencesFailed"));
+  const subscribed = useSubscribedModels();
+  const selected = selection?.source === "chatgpt" && subscribed.find(({ modelId }) => modelId === selection.modelId);
+  const choose = (value: string) => {
+    const failed = t("aiSources.preferencesFailed");
+    const option = subscribed.find((one) => one.value === value);
+    if (!option) return void chooseOwnModel("agent", "agentModel", value, failed);
+    const { select } = useAiSourceStore.getState();
+    select("agent", { source: "chatgpt", modelId: option.modelId }).catch(() => notify("error", failed));
+  };
   return (
     <div className="grid gap-4 sm:grid-cols-2">
       <SettingsField label={t("config.preferences.agentModel")}>
@@ -68,8 +92,12 @@ export function AgentModelField({ onManageProviders }: { onManageProviders: () =
             capability="text"
             purpose="agent"
             fullWidth
-            value={selection ? "managed-unavailable" : config.agentModel}
-            currentLabel={selection && `${source} · ${selection.modelId} (${t("aiSources.unavailable")})`}
+            extraOptions={subscribed}
+            value={selection ? (selected ? selected.value : "managed-unavailable") : config.agentModel}
+            currentLabel={
+              selection &&
+              (selected ? selected.label : `${source} · ${selection.modelId} (${t("aiSources.unavailable")})`)
+            }
             disabled={!canChoose}
             onChange={choose}
             onMissingConfig={onManageProviders}
