@@ -3,8 +3,10 @@ import { useProjectStore } from "../../project/store/project-store.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import { notify } from "../../ui/controls/notify.tsx";
 import { translate } from "../../ui/i18n/runtime.ts";
+import { HAS_DESKTOP_BRIDGE } from "../../ui/shared/bridge.ts";
 
-const NOTICE = { key: "canvas-export" };
+/** That of every saved file, so that one notice tells both. */
+const NOTICE = { key: "download" };
 
 /** Tells how an export goes; answers whether it came about. */
 async function tellOf(running: string, done: string, work: () => Promise<void>): Promise<boolean> {
@@ -16,7 +18,7 @@ async function tellOf(running: string, done: string, work: () => Promise<void>):
     notify("error", translate("canvas.sidePanel.exportFailed"), NOTICE);
     return false;
   }
-  notify("success", done, NOTICE);
+  notify("success", HAS_DESKTOP_BRIDGE ? `${done}\n${translate("common.downloaded")}` : done, NOTICE);
   return true;
 }
 
