@@ -27,8 +27,8 @@ function useShown(node: CanvasNode): Shown {
 }
 
 /** A photograph itself would hold the whole page while it is drawn this small. */
-function SmallPicture({ node: { title, metadata }, url }: { node: CanvasNode; url: string }) {
-  const cover = useCover({ kind: "image", assetRef: metadata.assetRef, url });
+function SmallPicture({ title, url }: { title: string; url: string }) {
+  const cover = useCover({ kind: "image", url });
   return cover && <img src={cover} alt={title} draggable={false} className="size-full object-cover" />;
 }
 
@@ -50,7 +50,7 @@ function Thumb({ node, onDisconnect }: { node: CanvasNode; onDisconnect: () => v
         <div className="group relative size-12 shrink-0" data-reference-thumb={node.id}>
           <div className="flex size-full items-center justify-center overflow-hidden rounded-xl border border-(--canvas-border) bg-item-hover">
             {url && kind === "image" ? (
-              <SmallPicture node={node} url={url} />
+              <SmallPicture title={node.title} url={url} />
             ) : url && kind === "video" ? (
               <video src={url} muted preload="metadata" className="size-full object-cover" />
             ) : (

@@ -21,6 +21,9 @@ const PRESETS = [
   { label: "4K", edge: MAX_UPSCALE_EDGE },
 ] as const;
 
+/** The longer edge of the box that shows the picture. */
+const BOX = 400;
+
 const textOf = ({ width, height }: Size) => `${width} x ${height} px`;
 
 function UpscaleForm({ picture, onConfirm }: { picture: EditorPicture; onConfirm: (spec: UpscaleSpec) => void }) {
@@ -43,7 +46,7 @@ function UpscaleForm({ picture, onConfirm }: { picture: EditorPicture; onConfirm
       <div className="grid gap-5 md:grid-cols-2">
         <div className="grid content-start gap-2">
           <div className="picture-ground h-80">
-            <PictureFace picture={picture} />
+            <PictureFace picture={picture} edge={BOX} />
           </div>
           <p className="flex justify-between text-[13px] tabular-nums">
             <span className="text-muted-foreground">{t("canvas.editors.source")}</span>

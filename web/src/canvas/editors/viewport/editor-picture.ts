@@ -1,8 +1,9 @@
-import { useCallback, useState } from "react";
+import { useEffect, useState } from "react";
+import { loadImageMeta } from "../../../project/media/media-meta.ts";
 import { assetRefKey } from "../../../project/media/use-asset-url.ts";
 import type { CanvasNode, Size } from "../../../types/canvas.ts";
-import { type Medium, useShownMedium } from "../../nodes/bodies/canvas-image.tsx";
-import { coarserCopy } from "../../open/view/image-copies.ts";
+import { measureImage } from "../../images/image-work.ts";
+import { type Medium, useMediumUrl } from "../../nodes/bodies/canvas-image.tsx";
 
 /** The picture that an editor works on. */
 export interface EditorPicture {
@@ -10,38 +11,44 @@ export interface EditorPicture {
   key: string;
   /** Empty until the file was found. */
   url: string;
-  /** A small copy to look at until the picture itself is decoded. */
-  copy: string | undefined;
   /** None until it is known. */
   size: Size | null;
   /** The file is gone, or holds no picture. */
   isMissing: boolean;
-  /** Told by whoever shows the picture. */
-  onLoad(size: Size): void;
-  onError(): void;
 }
-
-const LARGEST_COPY = 4096;
 
 const keyOf = ({ assetRef, storageKey, content = "" }: Medium): string =>
   assetRef ? assetRefKey(assetRef) : (storageKey ?? content);
 
-const sizeOf = ({ naturalWidth: width, naturalHeight: height }: Medium): Size | null =>
+const recordedSize = ({ naturalWidth: width, naturalHeight: height }: Medium): Size | null =>
   width && height ? { width, height } : null;
+
+/** Of the file as it is now. What a worker can't read, the page may. */
+const measure = async (url: string): Promise<Size | null> =>
+  fetch(url)
+    .then((response) => response.blob())
+    .then(measureImage)
+    .catch(() => loadImageMeta(url));
 
 export function useEditorPicture({ metadata }: Pick<CanvasNode, "metadata">): EditorPicture {
   const key = keyOf(metadata);
-  const { url, isMissing, onError } = useShownMedium(metadata);
-  const [loaded, setLoaded] = useState<{ key: string; size: Size } | null>(null);
-  const onLoad = useCallback((size: Size) => setLoaded({ key, size }), [key]);
+  const { url, status } = useMediumUrl(metadata);
+  const [measured, setMeasured] = useState<{ of: string; size: Size | null } | null>(null);
+  useEffect(() => {
+    // Until then the address can be one that ended with an earlier page.
+    if (status !== "ready" || !url) return;
+    let isCurrent = true;
+    void measure(url).then((size) => isCurrent && setMeasured({ of: url, size }));
+    return () => {
+      isCurrent = false;
+    };
+  }, [url, status]);
+  const current = measured?.of === url ? measured : undefined;
   return {
     key,
     url,
-    copy: coarserCopy(url, LARGEST_COPY),
-    // What the record says is good enough to begin with; the loaded picture knows better.
-    size: loaded?.key === key ? loaded.size : sizeOf(metadata),
-    isMissing,
-    onLoad,
-    onError,
+    // The record is good enough to begin with; a file may have changed since.
+    size: current?.size ?? recordedSize(metadata),
+    isMissing: status === "missing" || current?.size === null,
   };
 }

@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { type ReactNode, useLayoutEffect, useRef, useState, useSyncExternalStore } from "react";
 import type { Size } from "../../../types/canvas.ts";
 import { cn } from "../../../ui/controls/cn.ts";
 import type { EditorPicture } from "./editor-picture.ts";
@@ -26,6 +26,11 @@ export function EditorViewport({ view, picture, className, children, overlay }: 
   const viewport = useRef<HTMLDivElement>(null);
   const stage = useRef<HTMLDivElement>(null);
   const { width, height }: Partial<Size> = picture.size ?? {};
+  // In steps: a face that is drawn anew for every event of the wheel would hold the hand.
+  const edge = useSyncExternalStore(view.subscribe, () => {
+    const { picture: size, scale } = view.get();
+    return size ? 2 ** Math.ceil(Math.log2(Math.max(1, Math.max(size.width, size.height) * scale))) : 1;
+  });
 
   useLayoutEffect(() => {
     view.setPicture(width && height ? { width, height } : null);
@@ -67,7 +72,7 @@ export function EditorViewport({ view, picture, className, children, overlay }: 
       }}
     >
       <div ref={stage} className="picture-stage">
-        <PictureFace picture={picture} />
+        <PictureFace picture={picture} edge={edge} />
         {!picture.isMissing && children}
       </div>
       {overlay}

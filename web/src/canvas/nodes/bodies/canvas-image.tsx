@@ -1,10 +1,11 @@
 import { ImageOff } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import { useAssetUrl } from "../../../project/media/use-asset-url.ts";
 import type { NodeMetadata } from "../../../types/canvas.ts";
 import { cn } from "../../../ui/controls/cn.ts";
 import { useTranslation } from "../../../ui/i18n/runtime.ts";
-import { coarserCopy, copyEdge, finishedCopy, smallCopy } from "../../open/view/image-copies.ts";
+import { copyEdge } from "../../open/view/image-copies.ts";
+import { useCopy } from "../../open/view/use-copy.ts";
 import { useRestingZoom } from "../use-resting-zoom.ts";
 import { Face } from "./face.tsx";
 
@@ -44,23 +45,10 @@ const MOVING = ["image/gif", "image/apng"];
 /** The address of a copy that is large enough for the size at which the picture is shown. */
 function useSizedUrl(url: string, { naturalWidth = 0, naturalHeight = 0, mimeType = "" }: Medium, shownEdge: number) {
   const zoom = useRestingZoom();
-  const [copy, setCopy] = useState<{ of: string; url: string } | null>(null);
   const isStill = !MOVING.includes(mimeType);
   const edge =
     url && isStill ? copyEdge(shownEdge * zoom * devicePixelRatio, Math.max(naturalWidth, naturalHeight)) : null;
-  useEffect(() => {
-    if (edge === null) return;
-    let isCurrent = true;
-    smallCopy(url, { width: naturalWidth, height: naturalHeight }, edge).then(
-      (small) => isCurrent && setCopy({ of: url, url: small }),
-      () => isCurrent && setCopy({ of: url, url }),
-    );
-    return () => {
-      isCurrent = false;
-    };
-  }, [url, edge, naturalWidth, naturalHeight]);
-  if (edge === null) return url;
-  return finishedCopy(url, edge) ?? (copy?.of === url ? copy.url : coarserCopy(url, edge)) ?? "";
+  return useCopy(url, { width: naturalWidth, height: naturalHeight }, edge);
 }
 
 interface CanvasImageProps {
