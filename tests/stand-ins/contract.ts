@@ -19,7 +19,7 @@ export interface StandInReply {
   headers?: Record<string, string>;
   /** A record is sent as JSON, a list of texts piece by piece. */
   body?: unknown;
-  /** Milliseconds between the texts of such a list. */
+  /** Milliseconds between the texts of such a list, and before any other answer. */
   pause?: number | undefined;
   /** The connection is cut, at once or after a while, or left open without a word, in place of an answer. */
   lost?: "cut" | "late" | "silent";

@@ -84,7 +84,8 @@ function pictures({ body }: StandInRequest): StandInReply {
   const count = Number(fieldOf(body, "n")) || 1;
   const prompt = String(fieldOf(body, "prompt") ?? "");
   const data = Array.from({ length: count }, () => ({ b64_json: drawNext(prompt, width || 1024, height || 1024) }));
-  return { body: { created: 0, data } };
+  const [, pause] = /\[pause (\d+)\]/.exec(prompt) ?? [];
+  return { body: { created: 0, data }, pause: Number(pause ?? 0) };
 }
 
 /** A service of the common format: text, pictures, speech and the list of its models. */

@@ -77,13 +77,14 @@ const crossOrigin = ({ url = "", headers }: IncomingMessage): Record<string, str
       };
 
 async function send(response: ServerResponse, shared: Record<string, string>, reply: StandInReply): Promise<void> {
-  const { status = 200, headers = {}, body = "", pause = 5, lost } = reply;
+  const { status = 200, headers = {}, body = "", pause, lost } = reply;
   if (lost === "late") await wait(600);
   if (lost === "cut" || lost === "late") response.destroy();
   if (lost) return;
   const raw = typeof body === "string" || Buffer.isBuffer(body);
   const stream = Array.isArray(body) && headers["content-type"] === "text/event-stream";
   const type = raw || stream ? undefined : { "content-type": "application/json" };
+  if (!stream && pause) await wait(pause);
   // Browsers repeat a request by themselves when a connection that they kept is cut.
   response.writeHead(status, { connection: "close", ...shared, ...type, ...headers });
   if (!stream) {
@@ -93,7 +94,7 @@ async function send(response: ServerResponse, shared: Record<string, string>, re
   for (const piece of body as string[]) {
     if (response.destroyed) return;
     response.write(piece);
-    await wait(pause);
+    await wait(pause ?? 5);
   }
   response.end();
 }
