@@ -1,12 +1,10 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
-import { existsSync } from "node:fs";
-import { mkdir, writeFile } from "node:fs/promises";
-import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as pause } from "node:timers/promises";
 import { connectDevtools, type Devtools, type DevtoolsSession } from "./devtools.ts";
+import { prepareProfile } from "./profile.ts";
 
 export interface BrowserOptions {
   executable: string;
@@ -47,18 +45,6 @@ interface TargetInfo {
   type: string;
   url: string;
 }
-
-/**
- * What the browser must not do to a page that is a program: offer to translate it, save passwords, restore tabs, or
- * tell of downloads in a bubble that has no toolbar to hang from.
- */
-const PREFERENCES = {
-  autofill: { profile_enabled: false, credit_card_enabled: false },
-  credentials_enable_service: false,
-  translate: { enabled: false },
-  download_bubble: { partial_view_enabled: false },
-  session: { restore_on_startup: 5 },
-};
 
 const FLAGS = [
   "--class=lumavane",
@@ -234,11 +220,4 @@ function createHandle(
       await devtools.send("Browser.setWindowBounds", { windowId, bounds });
     },
   };
-}
-
-async function prepareProfile(folder: string): Promise<void> {
-  const file = join(folder, "Default", "Preferences");
-  if (existsSync(file)) return;
-  await mkdir(join(folder, "Default"), { recursive: true, mode: 0o700 });
-  await writeFile(file, JSON.stringify(PREFERENCES));
 }

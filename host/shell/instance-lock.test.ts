@@ -1,4 +1,4 @@
-import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -25,4 +25,18 @@ test("one instance for each folder: the others hand their arguments over", async
   const third = await takeInstanceLock(folder, []);
   expect(third.taken).toBe(true);
   third.release();
+});
+
+test("of several starts at once after a kill exactly one gets through, and hears of the others", async () => {
+  for (let round = 0; round < 5; round += 1) {
+    await writeFile(join(folder, "instance.sock"), "");
+    const starts = await Promise.all(["a", "b", "c", "d"].map((name) => takeInstanceLock(folder, [name])));
+    const [first, ...others] = starts.filter(({ taken }) => taken);
+    expect(others).toEqual([]);
+    const heard: string[] = [];
+    first?.onSecondInstance(([name = ""]) => heard.push(name));
+    expect(heard).toHaveLength(3);
+    first?.release();
+    expect(await readdir(folder)).toEqual([]);
+  }
 });

@@ -1,9 +1,10 @@
-import { createHash } from "node:crypto";
+import { createHash, randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { mkdirSync, rmSync, statSync } from "node:fs";
+import { mkdirSync, renameSync, rmSync, statSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import { tmpdir, userInfo } from "node:os";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 
 export interface InstanceLock {
   /** False: another instance runs, and has got our command line. */
@@ -12,11 +13,53 @@ export interface InstanceLock {
   release(): void;
 }
 
+/** Longer than another start can take between its last look and taking the address. */
+const RIVALS_MS = 100;
+
 /** One program for each data folder: the first listens on a local socket, each later one hands its arguments over. */
 export async function takeInstanceLock(folder: string, argv: string[]): Promise<InstanceLock> {
   const address = socketAddress(folder);
   const listeners: ((argv: string[]) => void)[] = [];
   const early: string[][] = [];
+  const receive = (text: string) => {
+    const received = readArguments(text);
+    if (!received) return;
+    if (listeners.length === 0) early.push(received);
+    for (const listener of listeners) listener(received);
+  };
+
+  for (let attempt = 1; attempt <= 5; attempt += 1) {
+    if (await send(address, JSON.stringify(argv))) {
+      return { taken: false, onSecondInstance: () => {}, release: () => {} };
+    }
+    const server = await occupy(address, receive);
+    if (!server) continue;
+    return {
+      taken: true,
+      onSecondInstance(listener) {
+        listeners.push(listener);
+        for (const received of early.splice(0)) listener(received);
+      },
+      release() {
+        if (process.platform !== "win32") rmSync(address, { force: true });
+        server.close();
+      },
+    };
+  }
+  throw new Error(`The instance lock can't be taken: ${address}`);
+}
+
+/** False when no instance runs for this data folder. */
+export const handOverToInstance = (folder: string, argv: string[]): Promise<boolean> =>
+  send(socketAddress(folder), JSON.stringify(argv));
+
+/**
+ * Nobody answers at the address: it is free, or left over from a program that was killed. Then several starts may take
+ * it in turn, and the last one has it.
+ */
+async function occupy(address: string, receive: (text: string) => void): Promise<Server | null> {
+  const mark = randomBytes(16).toString("hex");
+  let isOurs = false;
   const server = createServer((socket) => {
     let text = "";
     socket.setEncoding("utf8");
@@ -26,33 +69,23 @@ export async function takeInstanceLock(folder: string, argv: string[]): Promise<
     });
     socket.on("end", () => {
       socket.end("ok");
-      const received = readArguments(text);
-      if (!received) return;
-      if (listeners.length === 0) early.push(received);
-      for (const listener of listeners) listener(received);
+      if (text === mark) isOurs = true;
+      else receive(text);
     });
   });
+  if (await listen(server, address)) return server;
+  if (process.platform === "win32") return null;
 
-  for (let attempt = 1; ; attempt += 1) {
-    if (await listen(server, address)) break;
-    if (await handOver(address, argv)) return { taken: false, onSecondInstance: () => {}, release: () => {} };
-    // Nobody answers there: the file is left over from a program that was killed.
-    if (attempt === 5) throw new Error(`The instance lock can't be taken: ${address}`);
-    if (process.platform !== "win32") rmSync(address, { force: true });
-  }
-  return {
-    taken: true,
-    onSecondInstance(listener) {
-      listeners.push(listener);
-      for (const received of early.splice(0)) listener(received);
-    },
-    release: () => void server.close(),
-  };
+  // Taken under a name of its own first: what is closed takes its first name off the disk.
+  const own = `${address}.${randomBytes(3).toString("hex")}`;
+  await listen(server, own);
+  if (!(await send(address, ""))) renameSync(own, address);
+  await pause(RIVALS_MS);
+  await send(address, mark);
+  if (isOurs) return server;
+  server.close();
+  return null;
 }
-
-/** False when no instance runs for this data folder. */
-export const handOverToInstance = (folder: string, argv: string[]): Promise<boolean> =>
-  handOver(socketAddress(folder), argv);
 
 async function listen(server: Server, address: string): Promise<boolean> {
   const listening = once(server, "listening");
@@ -66,11 +99,12 @@ async function listen(server: Server, address: string): Promise<boolean> {
   }
 }
 
-async function handOver(address: string, argv: string[]): Promise<boolean> {
+/** False when nobody answers. */
+async function send(address: string, text: string): Promise<boolean> {
   const socket = connect({ path: address, allowHalfOpen: true });
   try {
     await once(socket, "connect");
-    socket.end(JSON.stringify(argv));
+    socket.end(text);
     socket.resume();
     await once(socket, "end");
     return true;
