@@ -215,7 +215,10 @@ test("file names stay readable, whole and inside their folder", () => {
     ["a.JPEG", "../../..", "a--.jpeg"],
     [`${"a".repeat(39)}-b.x`, "1", `${"a".repeat(39)}--1.x`],
     [`${"a".repeat(39)}𠮷𠮷.png`, "1", `${"a".repeat(39)}--1.png`],
+    [`-a${"-".repeat(300_000)}b.x`, "1", "a--1.x"],
     [`x.${"y".repeat(20)}`, "1", `x--1.${"y".repeat(16)}`],
   ];
+  const begin = performance.now();
   for (const [name, id, expected] of names) expect(sanitizeProjectAssetFileName(name, id)).toBe(expected);
+  expect(performance.now() - begin).toBeLessThan(1000);
 });

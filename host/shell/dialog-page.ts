@@ -14,6 +14,10 @@ ul { list-style: none; margin: 0; padding: 4px; flex: 1 1 0; overflow: auto; bor
 li button { width: 100%; text-align: start; border-color: transparent; background: none; padding: 3px 10px }
 `;
 
+/** What a window shows before it is filled. */
+export const blankPage = (dark: boolean) =>
+  `<title>&#8203;</title><body style="background:${dark ? "#201f1d" : "#faf9f7"}">`;
+
 const asText = (text: string) => text.replaceAll(/[&<>"]/g, (character) => `&#${character.charCodeAt(0)};`);
 
 const frame = (dark: boolean, title: string, body: string, script = "") => `<!doctype html>

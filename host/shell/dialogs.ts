@@ -1,7 +1,7 @@
 import { readdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { Browser, BrowserWindow } from "./browser.ts";
-import { type FolderListing, folderPage, questionPage } from "./dialog-page.ts";
+import { blankPage, type FolderListing, folderPage, questionPage } from "./dialog-page.ts";
 import { pickWithSystemTool } from "./system-folder-dialog.ts";
 import type { MessageBoxOptions } from "./types.ts";
 
@@ -9,11 +9,14 @@ import type { MessageBoxOptions } from "./types.ts";
 export function createDialogs(browser: Browser, home: string, isDark: () => boolean) {
   const shown = new Set<BrowserWindow>();
 
+  /** What it shows goes over the pipe: the first page of a window stands in a command line, which others can read. */
   async function openDialog(html: string, width: number, height: number) {
-    const window = await browser.openWindow(html, { width, height });
+    const window = await browser.openWindow(blankPage(isDark()), { width, height });
     shown.add(window);
     void window.closed.then(() => shown.delete(window));
     await window.session.send("Runtime.enable");
+    const expression = `document.open(); document.write(${JSON.stringify(html)}); document.close();`;
+    await window.session.send("Runtime.evaluate", { expression });
     return window;
   }
 

@@ -100,7 +100,13 @@ export function projectAssetDirectory(source: ProjectAssetSource, kind: ProjectA
   return made ? `assets/${source.type}/${KIND_DIRECTORY[kind]}` : "assets/imported";
 }
 
-const trimHyphens = (text: string): string => text.replace(/^-+|-+$/g, "");
+/** By hand: a pattern tries the end again at each hyphen, and a title may hold a hundred thousand. */
+function trimHyphens(text: string): string {
+  let [start, end] = [0, text.length];
+  while (text[start] === "-") start += 1;
+  while (end > start && text[end - 1] === "-") end -= 1;
+  return text.slice(start, end);
+}
 
 /** A readable part of a file or folder name: letters, numbers, "_" and "-" of any script. */
 export function fileStem(text: string): string {
