@@ -51,6 +51,7 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
     destroyed: createEvent<[]>(),
   };
   let destroyed = false;
+  let hasLoaded = false;
   /** Our own close() has asked already: the browser's question is answered with yes. */
   let closeAgreed = false;
   /** Answers nothing until it is loaded again. */
@@ -100,6 +101,7 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
     // Without a gesture of the user the browser asks nothing as it closes; one counts until the next load.
     session.on("Page.loadEventFired", () => {
       askForLook(session).catch(() => {});
+      forgetBlankPage(session);
     });
     const questions = answerLeaveQuestions(
       session,
@@ -145,6 +147,13 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
       userGesture: true,
     });
     if (page.url().startsWith(`${context.pageOrigin}/`)) await context.look.remember(result.value);
+  }
+
+  /** The window began with a blank page: the mouse's "back" button would lead there. */
+  function forgetBlankPage(session: DevtoolsSession): void {
+    if (hasLoaded || !page.url().startsWith(`${context.pageOrigin}/`)) return;
+    hasLoaded = true;
+    session.send("Page.resetNavigationHistory").catch(() => {});
   }
 
   function end(): void {

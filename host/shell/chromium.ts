@@ -1,4 +1,4 @@
-import { mkdir, readFile } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -17,6 +17,7 @@ import { wrapPageScripts } from "./page-scripts.ts";
 import { startPageServer } from "./page-server.ts";
 import { applyPermissionRule } from "./permissions.ts";
 import { createSecretBox } from "./secrets.ts";
+import { prepareDataFolder } from "./start-failure.ts";
 import { openExternal, registerScheme, userDataFolder } from "./system.ts";
 import type { Shell } from "./types.ts";
 
@@ -34,7 +35,8 @@ export async function createChromiumShell(): Promise<Shell> {
   const executable = findBrowser();
   if (!executable) throw new Error("No browser of the Chromium family was found");
 
-  await mkdir(userDataDir, { recursive: true, mode: 0o700 });
+  const profileDir = join(userDataDir, "browser");
+  await prepareDataFolder(userDataDir, profileDir);
   const lock = await takeInstanceLock(userDataDir, argv);
   const channels = createChannelRegistry();
   let allow = (_name: string) => false;
@@ -45,7 +47,7 @@ export async function createChromiumShell(): Promise<Shell> {
   const browser = createBrowser({
     executable,
     isDark,
-    profileDir: join(userDataDir, "browser"),
+    profileDir,
     debugPort: process.env.LUMAVANE_DEBUG_PORT,
     async onStart(started) {
       devtools = started;

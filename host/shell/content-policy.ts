@@ -27,3 +27,18 @@ export function contentPolicy(html: string, ownOrigins: readonly string[]): stri
     .map(([name, value]) => `${name} ${value}`)
     .join("; ");
 }
+
+/** What would open a question or a chooser of the browser's own. The program needs none of it. */
+export const PERMISSIONS_POLICY = [
+  "bluetooth",
+  "display-capture",
+  "hid",
+  "identity-credentials-get",
+  "payment",
+  "publickey-credentials-create",
+  "publickey-credentials-get",
+  "serial",
+  "usb",
+]
+  .map((name) => `${name}=()`)
+  .join(", ");

@@ -29,7 +29,12 @@ ${source}
 })();`;
   };
   return [
-    { source: wrap({ BRIDGE_ENVIRONMENT: environment }, `${scripts.bridge}\n${ASK_BEFORE_LEAVING}`) },
+    {
+      source: wrap(
+        { BRIDGE_ENVIRONMENT: environment },
+        `${scripts.bridge}\n${ASK_BEFORE_LEAVING}\n${STAY_IN_THE_BROWSER}`,
+      ),
+    },
     // In a world of its own: the page's code can't read the address with the window's secret.
     { source: wrap({ HOST_ADDRESS: address, COURIER: scripts.courier }, scripts.relay), worldName: "lumavane" },
     { source: wrap({ WITNESS_ADDRESS: witness }, ADD_WITNESS), worldName: "lumavane" },
@@ -46,3 +51,8 @@ const ADD_WITNESS = `addEventListener("load", () => {
 
 /** Makes the browser ask before the page goes: the host answers, the user never sees that question. */
 const ASK_BEFORE_LEAVING = `addEventListener("beforeunload", (event) => event.preventDefault());`;
+
+/** Addresses of other kinds, "mailto:" too, make the browser ask whether to start another program. */
+const STAY_IN_THE_BROWSER = `globalThis.navigation?.addEventListener("navigate", (event) => {
+  if (!/^(https?|blob|data|about):/.test(event.destination.url)) event.preventDefault();
+});`;

@@ -6,7 +6,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import { extname, join, sep } from "node:path";
 import { type WebSocket, WebSocketServer } from "ws";
-import { contentPolicy } from "./content-policy.ts";
+import { contentPolicy, PERMISSIONS_POLICY } from "./content-policy.ts";
 import { createLeaveWitnesses } from "./leave-witness.ts";
 import { createParcels, type Parcels } from "./parcels.ts";
 
@@ -102,6 +102,7 @@ export async function startPageServer(options: PageServerOptions): Promise<PageS
     // Seen from the browser's policy, a file comes from where it was fetched, not from the page's origin.
     const policy = contentPolicy(html, [options.origin, `http://127.0.0.1:${port}`]);
     response.setHeader("Content-Security-Policy", policy);
+    response.setHeader("Permissions-Policy", PERMISSIONS_POLICY);
     end(response, 200, TYPES[".html"], html);
   }
 

@@ -20,3 +20,21 @@ test("where its own folder can't be made, the program says so and starts", async
     await program.dispose();
   }
 });
+
+test("where its data folder can't be used, the program says why and ends", async () => {
+  const program = await Program.start();
+  try {
+    await program.stop();
+    const folder = join(program.home, ".config/lumavane");
+    await rm(folder, { recursive: true });
+    await writeFile(folder, "");
+
+    program.restart().catch(() => {});
+    const box = await vi.waitFor(() => program.dialog("lumavane 启动失败"), 20_000);
+    expect(await box.innerText("body")).toContain(folder);
+    await box.getByRole("button").click();
+    expect(await program.ended()).toBe(1);
+  } finally {
+    await program.dispose();
+  }
+});

@@ -1,3 +1,5 @@
+import { mkdir, readdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { Program } from "../support/program.ts";
 
@@ -73,6 +75,36 @@ describe("the program's window", () => {
     }
     expect(page.context().pages()).toHaveLength(windows);
     expect(await page.evaluate(() => typeof window.lumavane)).toBe("object");
+  });
+
+  test("has nothing before its first screen, and starts no other program", async () => {
+    const page = await program.page();
+    for (const leave of [() => history.back(), () => location.assign("mailto:a@b.test")]) {
+      await page.evaluate(leave);
+      await page.waitForTimeout(300);
+      expect(await page.evaluate(() => typeof window.lumavane)).toBe("object");
+    }
+    const allowed = await page.evaluate(() =>
+      (document as Document & { featurePolicy: { allowedFeatures(): string[] } }).featurePolicy.allowedFeatures(),
+    );
+    const choosers = ["display-capture", "hid", "publickey-credentials-get", "serial", "usb"];
+    expect(choosers.filter((name) => allowed.includes(name))).toEqual([]);
+    expect(allowed).toContain("fullscreen");
+  });
+
+  test("lets the user choose a folder, and no name of one stands in a command line", async () => {
+    const folder = join(program.home, "Geheim & <b>", "内层");
+    await mkdir(folder, { recursive: true });
+    const page = await program.page();
+    const chosen = page.evaluate(() => window.lumavane?.skills.pickFolder());
+    const dialog = await program.dialog("选择文件夹");
+    await dialog.getByRole("button", { name: "Geheim & <b>" }).click();
+    await dialog.getByRole("button", { name: "内层" }).click();
+    const pids = (await readdir("/proc")).filter((name) => /^\d+$/.test(name));
+    const commands = await Promise.all(pids.map((pid) => readFile(`/proc/${pid}/cmdline`, "utf8").catch(() => "")));
+    expect(commands.filter((command) => command.includes("Geheim"))).toEqual([]);
+    await dialog.getByRole("button", { name: "选择此文件夹" }).click();
+    expect(await chosen).toBe(folder);
   });
 
   test("refuses what a page could ask the browser for, except what the program needs", async () => {
