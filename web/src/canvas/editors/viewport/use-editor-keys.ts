@@ -7,6 +7,8 @@ export interface EditorKeys {
   redo?(): void;
   remove?(): void;
   confirm?(): void;
+  /** Signs that change a tool, pressed by themselves. */
+  letters?: Readonly<Record<string, () => void>>;
   /** An arrow key, by 1 or with Shift by 10; told what has the focus. */
   nudge?(by: Point, target: Element | null): void;
 }
@@ -29,7 +31,8 @@ function actionOf(event: KeyboardEvent, keys: EditorKeys): (() => void) | undefi
   const { nudge } = keys;
   const length = shiftKey ? 10 : 1;
   if (arrow) return nudge && (() => nudge({ x: arrow.x * length, y: arrow.y * length }, target));
-  if (!(ctrlKey || metaKey) || altKey) return undefined;
+  if (altKey) return undefined;
+  if (!(ctrlKey || metaKey)) return keys.letters?.[key.toLowerCase()];
   // Keyboards of other alphabets have their letters at the same places.
   const letter = /^[a-z]$/i.test(key) ? key.toLowerCase() : code.slice(-1).toLowerCase();
   if (letter === "z") return shiftKey ? keys.redo : keys.undo;

@@ -1,0 +1,259 @@
+import { Brush as BrushIcon, Eraser, Redo2, Undo2 } from "lucide-react";
+import { useId, useRef, useState } from "react";
+import type { CanvasNode, Size } from "../../../types/canvas.ts";
+import { Button } from "../../../ui/controls/button.tsx";
+import { DialogTitle } from "../../../ui/controls/dialog.tsx";
+import { IconButton } from "../../../ui/controls/icon-button.tsx";
+import { notify } from "../../../ui/controls/notify.tsx";
+import { SegmentedChoice } from "../../../ui/controls/segmented-choice.tsx";
+import { Slider } from "../../../ui/controls/slider.tsx";
+import { Textarea } from "../../../ui/controls/textarea.tsx";
+import { type MessageKey, useTranslation } from "../../../ui/i18n/runtime.ts";
+import { generateMaskEdit } from "../../generation/derived-edits.ts";
+import { drawMask } from "../../images/image-work.ts";
+import { useCanvas } from "../../open/canvas-context.ts";
+import { canvasHost } from "../../open/canvas-host.ts";
+import type { EditorProps } from "../../open/features.ts";
+import { EditorDialog } from "../editor-dialog.tsx";
+import { type EditorPicture, useEditorPicture } from "../viewport/editor-picture.ts";
+import { EditorViewport, usePictureView } from "../viewport/editor-viewport.tsx";
+import { useEditorKeys } from "../viewport/use-editor-keys.ts";
+import { ZoomControls } from "../viewport/zoom-controls.tsx";
+import { type HeldBrush, sizeText } from "./hold-brush.ts";
+import { MaskLayer } from "./mask-layer.tsx";
+import {
+  addStroke,
+  BRUSH_SIZES,
+  type Brush,
+  brushPixels,
+  NEW_BRUSH,
+  NO_STROKES,
+  normaliseBrushSize,
+  redo,
+  type Strokes,
+  undo,
+} from "./strokes.ts";
+
+const WIDTH = 980;
+/** How far a key changes the size of the brush. */
+const SIZE_STEP = 10;
+
+type Fault = Extract<MessageKey, "canvas.editors.maskPromptRequired" | "canvas.editors.maskRequired">;
+
+/** The strokes on a picture of that size. Until the picture is loaded its size is only what the record says. */
+function useStrokes(size: Size | null) {
+  const key = size ? `${size.width} ${size.height}` : "";
+  const [state, setState] = useState({ key, strokes: NO_STROKES });
+  const strokes = state.key === key ? state.strokes : NO_STROKES;
+  const change = (update: (now: Strokes) => Strokes) =>
+    setState((now) => ({ key, strokes: update(now.key === key ? now.strokes : NO_STROKES) }));
+  return [strokes, change] as const;
+}
+
+/** Has the painted part made anew; the editor stays until the result has its place on the canvas. */
+function useMaskEdit(nodeId: string, onClose: () => void) {
+  const { canvasId } = useCanvas();
+  const [isSending, setSending] = useState(false);
+  const running = useRef<AbortController | null>(null);
+
+  /** False when nothing is painted. */
+  const send = async (prompt: string, size: Size, strokes: Strokes): Promise<boolean> => {
+    const controller = new AbortController();
+    running.current = controller;
+    setSending(true);
+    try {
+      const mask = await drawMask(size, strokes.done);
+      if (!mask || controller.signal.aborted) return mask !== null;
+      const onPlaced = () => {
+        running.current = null;
+        onClose();
+      };
+      await generateMaskEdit(canvasHost(canvasId), nodeId, { prompt, mask, size }, { controller, onPlaced });
+    } catch (error) {
+      notify("error", error instanceof Error ? error.message : String(error));
+    } finally {
+      running.current = null;
+      setSending(false);
+    }
+    return true;
+  };
+  const close = () => {
+    running.current?.abort();
+    onClose();
+  };
+  return { isSending, send, close };
+}
+
+function MaskDialog({ node, picture, onClose }: { node: CanvasNode; picture: EditorPicture; onClose: () => void }) {
+  const { t } = useTranslation();
+  const view = usePictureView();
+  const held = useRef<HeldBrush | null>(null);
+  const instructions = useRef<HTMLTextAreaElement>(null);
+  const instructionsId = useId();
+  const [brush, setBrush] = useState<Brush>(NEW_BRUSH);
+  const [text, setText] = useState("");
+  const [fault, setFault] = useState<Fault | null>(null);
+  const { size, isMissing } = picture;
+  const [strokes, changeStrokes] = useStrokes(size);
+  const { isSending, send, close } = useMaskEdit(node.id, onClose);
+
+  const change = (update: (now: Strokes) => Strokes) => {
+    if (held.current?.isBusy()) return;
+    changeStrokes(update);
+    setFault(null);
+  };
+  const setSize = (next: number) => setBrush((now) => ({ ...now, size: normaliseBrushSize(next) }));
+  const setMode = (mode: Brush["mode"]) => setBrush((now) => ({ ...now, mode }));
+  const confirm = async () => {
+    const prompt = text.trim();
+    if (isSending || held.current?.isBusy()) return;
+    if (!prompt) {
+      setFault("canvas.editors.maskPromptRequired");
+      instructions.current?.focus();
+    } else if (size && !isMissing && !(await send(prompt, size, strokes))) setFault("canvas.editors.maskRequired");
+  };
+  useEditorKeys({
+    undo: () => change(undo),
+    redo: () => change(redo),
+    confirm,
+    letters: {
+      b: () => setMode("paint"),
+      e: () => setMode("erase"),
+      "[": () => setSize(brush.size - SIZE_STEP),
+      "]": () => setSize(brush.size + SIZE_STEP),
+    },
+  });
+
+  return (
+    <EditorDialog
+      width={WIDTH}
+      onClose={close}
+      onPointerDownOutside={(event) => {
+        // A press that misses the editor must not cost what was done in it.
+        if (strokes.done.length > 0 || text.trim()) event.preventDefault();
+      }}
+      onEscapeKeyDown={(event) => {
+        if (held.current?.giveUp()) event.preventDefault();
+      }}
+    >
+      <div className="grid gap-5 lg:grid-cols-[minmax(360px,1fr)_320px]">
+        <EditorViewport
+          view={view}
+          picture={picture}
+          className="h-[min(68vh,720px)] min-h-90"
+          overlay={
+            size &&
+            !isMissing && (
+              <MaskLayer
+                view={view}
+                strokes={strokes.done}
+                brush={brush}
+                held={held}
+                onSize={setSize}
+                onStroke={(stroke) => {
+                  changeStrokes((now) => addStroke(now, stroke));
+                  if (stroke.mode === "paint") setFault(null);
+                }}
+              />
+            )
+          }
+        />
+        <div className="flex min-w-0 flex-col gap-4">
+          <div className="grid gap-1">
+            <div className="flex items-baseline gap-2 pr-8">
+              <DialogTitle className="pr-0">{t("canvas.editors.maskTitle")}</DialogTitle>
+              <span className="text-muted-foreground text-xs tabular-nums">
+                {size ? `${size.width} x ${size.height}px` : t("canvas.editors.loading")}
+              </span>
+            </div>
+            <p className="text-muted-foreground text-xs leading-relaxed">{t("canvas.editors.maskHint")}</p>
+          </div>
+          <SegmentedChoice
+            className="flex"
+            options={[
+              { value: "paint", label: <ToolName icon={BrushIcon} name={t("canvas.editors.brush")} /> },
+              { value: "erase", label: <ToolName icon={Eraser} name={t("canvas.editors.erase")} /> },
+            ]}
+            value={brush.mode}
+            onChange={setMode}
+          />
+          <div className="grid gap-1.5">
+            <p className="flex justify-between text-[13px] tabular-nums">
+              <span className="font-medium">{t("canvas.editors.brushSize")}</span>
+              <span className="text-muted-foreground">
+                {sizeText(size ? brushPixels(brush.size, size) : brush.size)}
+              </span>
+            </p>
+            <Slider label={t("canvas.editors.brushSize")} {...BRUSH_SIZES} value={brush.size} onChange={setSize} />
+          </div>
+          <div className="flex items-center justify-between">
+            <div className="flex gap-1">
+              <IconButton
+                icon={Undo2}
+                label={t("canvas.editors.undoMaskTitle")}
+                disabled={strokes.done.length === 0}
+                onClick={() => change(undo)}
+              />
+              <IconButton
+                icon={Redo2}
+                label={t("canvas.editors.redoMaskTitle")}
+                disabled={strokes.undone.length === 0}
+                onClick={() => change(redo)}
+              />
+            </div>
+            <ZoomControls view={view} />
+          </div>
+          <div className="grid gap-1.5">
+            <label htmlFor={instructionsId} className="font-medium text-[13px]">
+              {t("canvas.editors.editInstructions")}
+            </label>
+            <Textarea
+              id={instructionsId}
+              ref={instructions}
+              className="max-h-60 min-h-36"
+              value={text}
+              placeholder={t("canvas.editors.maskPlaceholder")}
+              aria-invalid={fault !== null && !text.trim()}
+              onChange={({ target }) => {
+                setText(target.value);
+                setFault(null);
+              }}
+              onKeyDown={(event) => {
+                if (event.key === "Enter" && (event.ctrlKey || event.metaKey)) void confirm();
+              }}
+            />
+            {fault && (
+              <p role="alert" className="text-danger text-xs">
+                {t(fault)}
+              </p>
+            )}
+          </div>
+          <div className="mt-auto flex items-center gap-2">
+            <Button variant="ghost" className="mr-auto" onClick={() => change(() => NO_STROKES)}>
+              {t("canvas.editors.reset")}
+            </Button>
+            <Button variant="outline" onClick={close}>
+              {t("canvas.editors.cancel")}
+            </Button>
+            <Button disabled={isMissing} loading={isSending} onClick={confirm}>
+              {t("canvas.editors.aiEdit")}
+            </Button>
+          </div>
+        </div>
+      </div>
+    </EditorDialog>
+  );
+}
+
+const ToolName = ({ icon: Icon, name }: { icon: typeof Eraser; name: string }) => (
+  <span className="flex items-center justify-center gap-1.5">
+    <Icon className="size-3.5" aria-hidden />
+    {name}
+  </span>
+);
+
+/** Paints over the part of a picture that a model is to make anew. */
+export default function MaskEditor({ node, onClose }: EditorProps) {
+  const picture = useEditorPicture(node);
+  return <MaskDialog key={picture.key} node={node} picture={picture} onClose={onClose} />;
+}
