@@ -4,6 +4,7 @@ import { type CanvasContent, contentOf } from "./board.ts";
 import { lendCanvas } from "./canvas-host.ts";
 import { withOwnMedia } from "./gestures/copy-media.ts";
 import { keepCanvas } from "./keep-canvas.ts";
+import { letGoFiles } from "./let-go-files.ts";
 import { type OpenCanvas, openCanvas } from "./open-canvas.ts";
 import { closeLostRuns, markInterruptedGenerations } from "./unfinished-runs.ts";
 import { showFarPictures } from "./view/far-pictures.ts";
@@ -35,11 +36,13 @@ export function openSession(projectId: string, canvasId: string): CanvasSession 
   const release = registerStorageReferences(`open-canvas:${canvasId}`, canvas.history.snapshots);
   const hidePictures = showFarPictures(canvas.board, canvas.camera, canvas.frames, canvas.media);
   const unwatch = watchWorkspace(projectId, useProjectStore);
+  const stopLettingGo = letGoFiles(canvas.board, projectId);
   const takeBack = lendCanvas(canvasId, { ...canvas, write: keeping.write });
   return {
     canvas,
     close() {
       release();
+      stopLettingGo();
       unwatch();
       hidePictures();
       keeping.stop();

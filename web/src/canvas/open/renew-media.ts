@@ -121,6 +121,12 @@ export function renewMedia({ board, frames }: Pick<OpenCanvas, "board" | "frames
     readyUpstream(new Set(shown.filter((id) => board.node(id)?.type === "config")));
   };
   const end = [
+    board.onContent(({ nodes }) => {
+      for (const { id } of nodes.removed) {
+        asked.delete(id);
+        read.delete(id);
+      }
+    }),
     frames.subscribe(look),
     board.subscribe(({ dialogNodeId }, before) => {
       if (dialogNodeId && dialogNodeId !== before.dialogNodeId) readyUpstream(new Set([dialogNodeId]));

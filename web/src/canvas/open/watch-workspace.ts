@@ -1,3 +1,4 @@
+import { forgetProjectFiles } from "../../project/media/project-files.ts";
 import type { ProjectStore } from "../../project/store/project-store.ts";
 
 interface Projects {
@@ -17,10 +18,12 @@ export function watchWorkspace(projectId: string, projects: Projects): () => voi
     watched = path;
     host.watch(projectId, path).then((answer) => answer.ok || failed(answer.error), failed);
   };
+  forgetProjectFiles(projectId);
   watch();
   const stop = projects.subscribe(watch);
   return () => {
     stop();
+    forgetProjectFiles(projectId);
     if (watched) host.unwatch(projectId).catch(failed);
   };
 }

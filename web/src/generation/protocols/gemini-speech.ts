@@ -1,6 +1,6 @@
+import { decodeBase64 } from "../../lib/base64.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { assertGeminiPayload, RequestError } from "../shared/errors.ts";
-import { decodeBase64 } from "../shared/files.ts";
 import { textOf } from "../shared/json.ts";
 import { geminiParts, inlineMedia } from "./gemini-content.ts";
 

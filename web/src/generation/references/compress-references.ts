@@ -1,4 +1,5 @@
 import { imageToDataUrl } from "../../project/media/image-store.ts";
+import { downloadRemoteMedia } from "../../project/media/remote-download.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { RequestError } from "../shared/errors.ts";
@@ -33,7 +34,7 @@ function remember(digest: string, result: string): void {
 }
 
 async function encode(digest: string, dataUrl: string): Promise<string> {
-  const blob = await (await fetch(dataUrl)).blob();
+  const blob = await downloadRemoteMedia(dataUrl);
   const encoded = await encodeReferenceImage(blob);
   // The worker answers with a copy of the very picture when there was nothing to do.
   const unchanged = encoded.type === blob.type && encoded.size === blob.size;

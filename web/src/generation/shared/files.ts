@@ -1,3 +1,4 @@
+import { decodeBase64 } from "../../lib/base64.ts";
 import { loadImageMeta } from "../../project/media/media-meta.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 
@@ -27,13 +28,6 @@ export async function readImageMeta(dataUrl: string): Promise<{ width: number; h
 }
 
 const payloadOf = (dataUrl: string) => dataUrl.slice(dataUrl.indexOf(",") + 1);
-
-export function decodeBase64(text: string): Uint8Array<ArrayBuffer> {
-  const chars = atob(text);
-  const bytes = new Uint8Array(chars.length);
-  for (let index = 0; index < chars.length; index += 1) bytes[index] = chars.charCodeAt(index);
-  return bytes;
-}
 
 export const withJpegExtension = (name: string): string => `${name.replace(/\.[^.]*$/, "")}.jpg`;
 

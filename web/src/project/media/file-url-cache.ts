@@ -1,12 +1,12 @@
 import { dropObjectUrl, makeObjectUrl } from "./object-urls.ts";
 
 interface FileContent {
-  bytes: Uint8Array;
+  bytes: Uint8Array | Blob;
   record: { mimeType: string };
 }
 
 export const fileBlob = ({ bytes, record }: FileContent): Blob =>
-  new Blob([bytes as Uint8Array<ArrayBuffer>], { type: record.mimeType });
+  new Blob([bytes as Uint8Array<ArrayBuffer> | Blob], { type: record.mimeType });
 
 /**
  * One object URL for each file of the host, whatever revision the asker knows: it is dropped as soon as the host
@@ -17,6 +17,13 @@ export class FileUrlCache {
   #missing = new Set<string>();
   /** Counts the notices of a file, so that a read from before a change is not kept. */
   #notices = new Map<string, number>();
+  /** Counts the times when files were forgotten, which concerns reads on their way too. */
+  #forgotten = 0;
+
+  /** The files whose bytes are held for their address. */
+  keys(): string[] {
+    return [...this.#urls.keys()];
+  }
 
   isMissing(key: string): boolean {
     return this.#missing.has(key);
@@ -34,9 +41,9 @@ export class FileUrlCache {
       const cached = this.#urls.get(key);
       if (cached) return cached;
       if (this.#missing.has(key)) return fallback;
-      const notices = this.#notices.get(key);
+      const [notices, forgotten] = [this.#notices.get(key), this.#forgotten];
       const content = await read();
-      if (notices !== this.#notices.get(key)) continue;
+      if (notices !== this.#notices.get(key) || forgotten !== this.#forgotten) continue;
       if (!content) return fallback;
       return this.#urls.get(key) ?? this.add(key, content);
     }
@@ -50,6 +57,12 @@ export class FileUrlCache {
   gone(key: string): void {
     this.#drop(key);
     this.#missing.add(key);
+  }
+
+  /** Lets go of what nobody has looked after, or nobody will from now on: it is read again when it is needed. */
+  forget(isMeant: (key: string) => boolean): void {
+    this.#forgotten += 1;
+    for (const key of [...this.#urls.keys(), ...this.#missing]) if (isMeant(key)) this.changed(key);
   }
 
   #drop(key: string): void {

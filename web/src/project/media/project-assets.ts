@@ -106,7 +106,9 @@ async function writeAsset(blob: Blob, target: CanvasAssetTarget): Promise<Projec
     },
   });
   if (!reply.ok) throw new Error(reply.error);
-  return { ...reply.value, url: cacheProjectFile(reply.value.record, bytes) };
+  // The user's own file can change or go; what the page has made needn't be copied.
+  const content = blob instanceof File ? bytes : blob;
+  return { ...reply.value, url: cacheProjectFile(reply.value.record, content) };
 }
 
 const written = ({ record, ref, url }: ProjectAssetCommit & { url: string }): StoredCanvasMedia => ({

@@ -7,7 +7,8 @@ type ProjectBridge = NonNullable<Window["lumavane"]>["projectAssets"];
 type AssetId = Pick<ProjectFileAssetRef, "projectId" | "assetId">;
 
 const files = new FileUrlCache();
-const listeners = new Set<(event: ProjectAssetChange) => void>();
+/** Whoever follows a file, by its key. */
+const followers = new Map<string, Set<(event: ProjectAssetChange) => void>>();
 let followed: ProjectBridge | undefined;
 
 const keyOf = ({ projectId, assetId }: AssetId): string => `${projectId}:${assetId}`;
@@ -41,7 +42,7 @@ function followChanges(): void {
     const key = keyOf(subjectOf(event));
     if (event.type === "missing") files.gone(key);
     else files.changed(key);
-    for (const listener of [...listeners]) listener(event);
+    for (const listener of [...(followers.get(key) ?? [])]) listener(event);
   });
 }
 
@@ -53,20 +54,34 @@ export function onCanvasAssetChanged(
 ): () => void {
   followChanges();
   const key = keyOf({ projectId, assetId });
-  const heard = (event: ProjectAssetChange) => {
-    if (keyOf(subjectOf(event)) === key) listener(event);
+  const ours = followers.get(key) ?? new Set();
+  followers.set(key, ours.add(listener));
+  return () => {
+    ours.delete(listener);
+    if (ours.size === 0 && followers.get(key) === ours) followers.delete(key);
   };
-  listeners.add(heard);
-  return () => listeners.delete(heard);
 }
 
 export const isCanvasAssetMissing = (ref: AssetRef | null | undefined): boolean =>
   ref?.backend === "project-file" && files.isMissing(keyOf(ref));
 
-export function cacheProjectFile(record: ProjectAssetRecord, bytes: Uint8Array): string {
+export function cacheProjectFile(record: ProjectAssetRecord, bytes: Uint8Array | Blob): string {
   followChanges();
   return files.add(keyOf(record), { bytes, record });
 }
+
+/** Files of a project whose bytes are held for an address, though nobody follows them. */
+export function unfollowedProjectFiles(projectId: string): string[] {
+  const start = keyOf({ projectId, assetId: "" });
+  return files.keys().flatMap((key) => (key.startsWith(start) && !followers.has(key) ? key.slice(start.length) : []));
+}
+
+/** Whoever shows the file next reads it again. */
+export const dropProjectFileUrl = (ref: AssetId): void => files.changed(keyOf(ref));
+
+/** Files of a project whose folder isn't watched can change unseen. */
+export const forgetProjectFiles = (projectId: string): void =>
+  files.forget((key) => key.startsWith(keyOf({ projectId, assetId: "" })));
 
 async function readFile(ref: ProjectFileAssetRef): Promise<AssetReadResult<ProjectAssetRecord> | null> {
   const workspacePath = recordedWorkspace(ref.projectId) ?? leftFolders.get(ref.projectId);

@@ -1,3 +1,4 @@
+import { decodeBase64 } from "../../lib/base64.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { fetchThroughHost } from "./host-fetch.ts";
 import { stopReason } from "./run-context.ts";
@@ -58,13 +59,19 @@ async function downloadThroughHost(url: string, signal: AbortSignal | undefined)
   }
 }
 
+/** Asking the browser for a data URL of some megabytes takes it seconds. */
+function decodeDataUrl(url: string): Blob | undefined {
+  const [head, type] = /^data:([^,]*);base64,/i.exec(url.slice(0, 200)) ?? [];
+  return head === undefined ? undefined : new Blob([decodeBase64(url.slice(head.length))], { type });
+}
+
 /**
  * The bytes at an address. Services seldom let pages read what they have made: on the desktop the host fetches it. A
  * page that tells of an error is never taken for the medium.
  */
 export async function downloadRemoteMedia(url: string, signal?: AbortSignal): Promise<Blob> {
   signal?.throwIfAborted();
-  const blob = await downloadThroughHost(url, signal);
+  const blob = decodeDataUrl(url) ?? (await downloadThroughHost(url, signal));
   if (blob) return blob;
   const response = await fetch(url, { signal });
   if (!response.ok) throw new DownloadStatusError(response.status);

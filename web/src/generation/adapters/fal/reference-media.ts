@@ -2,18 +2,14 @@ import type { FalMediaConstraints } from "../../../lib/models/fal/profile.ts";
 import { imageToDataUrl } from "../../../project/media/image-store.ts";
 import { DownloadStatusError, downloadRemoteMedia } from "../../../project/media/remote-download.ts";
 import type { ReferenceImage } from "../../../types/media.ts";
-import { dataUrlToFile, readFileAsDataUrl } from "../../shared/files.ts";
+import { readFileAsDataUrl } from "../../shared/files.ts";
 import { isPlainAddress } from "./output.ts";
 
 export type FalReference = Partial<Pick<ReferenceImage, "dataUrl" | "url" | "storageKey">>;
 
 const unreadable = () => new Error("fal_media_read_failed");
 
-/** Decodes what is at hand: fetching a data URL of some megabytes takes seconds. */
-const readMedia = async (url: string, signal?: AbortSignal): Promise<Blob> =>
-  /^data:[^,]*;base64,/i.test(url.slice(0, 200)) ? dataUrlToFile({ dataUrl: url }) : fetchMedia(url, signal);
-
-const fetchMedia = (url: string, signal?: AbortSignal): Promise<Blob> =>
+const readMedia = (url: string, signal?: AbortSignal): Promise<Blob> =>
   downloadRemoteMedia(url, signal).catch((error: unknown) => {
     throw error instanceof DownloadStatusError ? unreadable() : error;
   });
@@ -23,7 +19,7 @@ export async function readFalReferenceMedia(reference: FalReference, signal?: Ab
   signal?.throwIfAborted();
   let source = reference.dataUrl || reference.url || "";
   if (reference.storageKey) source = await imageToDataUrl(reference, { signal });
-  else if (source.startsWith("blob:")) source = await readFileAsDataUrl(await fetchMedia(source, signal));
+  else if (source.startsWith("blob:")) source = await readFileAsDataUrl(await readMedia(source, signal));
   signal?.throwIfAborted();
   const isPicture = /^data:image\/[^;,]+[;,]/i.test(source);
   if (!isPicture && !isPlainAddress(source, ["https:"])) throw unreadable();
