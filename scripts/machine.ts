@@ -9,6 +9,10 @@ const NEEDS = {
   chineseFonts: { isThere: () => fontsCover("zh"), packages: ["fonts-noto-cjk"] },
   virtualDisplay: { isThere: () => isOnPath("Xvfb"), packages: ["xvfb"] },
   windowManager: { isThere: () => isOnPath("openbox"), packages: ["openbox"] },
+  keyStore: {
+    isThere: () => ["gnome-keyring-daemon", "dbus-daemon"].every(isOnPath),
+    packages: ["gnome-keyring", "dbus-daemon"],
+  },
 };
 type Need = keyof typeof NEEDS;
 
