@@ -131,9 +131,22 @@ test("a refused key is told once, and the next prompt is answered", async () => 
   await panel().getByText("wrong key").waitFor();
   await idle();
   expect(await panel().getByText("wrong key").count()).toBe(1);
-  plan({ say: "Good day." });
+  plan({ say: ["Good ", "day ", "to you."], pause: 1500 });
   await write("Again");
-  await said("Good day.").waitFor();
+  await panel().getByText("Good").waitFor();
+  await button("Settings").click();
+  await page.getByRole("menuitem", { name: "Models & API" }).click();
+  await button("Preferences").click();
+  await page.getByRole("group", { name: "Agent model" }).getByRole("button").first().click();
+  await page.getByRole("dialog").getByRole("button", { name: "two" }).click();
+  await page.keyboard.press("Escape");
+  await said("Good day to you.").waitFor();
+  await idle();
+  const model = () => JSON.parse(told()).model;
+  expect(model()).toBe("one");
+  await write("Thank you");
+  await panel().getByText("You asked: Thank you").waitFor();
+  expect(model()).toBe("two");
 });
 
 test("a command runs only with the user's leave", async () => {

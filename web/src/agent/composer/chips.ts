@@ -2,7 +2,7 @@ import type { ComposerReference } from "../../project/graph/references.ts";
 import { type ComposerSegment, commandMarker, referenceMarker, segmentComposerValue } from "./composer-value.ts";
 
 const CHIP =
-  "mx-0.5 inline-flex max-w-48 select-all items-center gap-1 rounded-md bg-item-active px-1.5 align-baseline text-[0.95em] leading-5";
+  "mx-0.5 inline-flex max-w-48 select-all items-center gap-1 rounded-md bg-item-active px-1.5 align-bottom text-[0.95em] leading-5";
 
 const element = (tag: "span" | "img", className: string, text = "") => {
   const made = document.createElement(tag);

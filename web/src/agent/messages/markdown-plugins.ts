@@ -1,6 +1,6 @@
 import { cjk } from "@streamdown/cjk";
 import type { MermaidConfig } from "mermaid";
-import type { CodeHighlighterPlugin, DiagramPlugin, PluginConfig } from "streamdown/core";
+import type { CodeHighlighterPlugin, DiagramPlugin, HighlightOptions, PluginConfig } from "streamdown/core";
 
 /** The diagram engine is loaded with the first diagram that is drawn. */
 const mermaid: DiagramPlugin = {
@@ -24,8 +24,24 @@ const mermaid: DiagramPlugin = {
   }),
 };
 
-let highlighter: CodeHighlighterPlugin | undefined;
-/** The highlighter and its grammars are loaded with the first code block. */
+const highlighters = new Map<string, Promise<CodeHighlighterPlugin>>();
+const ready = new Map<string, CodeHighlighterPlugin>();
+
+/**
+ * The highlighter is loaded with the first code block. A line that takes it half a second keeps what colours it has by
+ * then, and the first lines in a language are that slow on some machines: they are tried once for nothing.
+ */
+async function loadHighlighter(options: HighlightOptions): Promise<CodeHighlighterPlugin> {
+  const { code: highlighter } = await import("@streamdown/code");
+  await new Promise((resolve) => {
+    (highlighter as CodeHighlighterPlugin).highlight(
+      { ...options, code: ` ${options.code}`, isIncomplete: true },
+      resolve,
+    );
+  });
+  return highlighter;
+}
+
 const code: CodeHighlighterPlugin = {
   name: "shiki",
   type: "code-highlighter",
@@ -33,12 +49,16 @@ const code: CodeHighlighterPlugin = {
   getSupportedLanguages: () => [],
   getThemes: () => ["github-light", "github-dark"],
   highlight(options, callback) {
-    if (highlighter) return highlighter.highlight(options, callback);
-    import("@streamdown/code")
-      .then((module) => {
-        highlighter = module.code;
-        const ready = highlighter.highlight(options, callback);
-        if (ready) callback?.(ready);
+    const { language } = options;
+    const known = ready.get(language);
+    if (known) return known.highlight(options, callback);
+    const loading = highlighters.get(language) ?? loadHighlighter(options);
+    highlighters.set(language, loading);
+    loading
+      .then((highlighter) => {
+        ready.set(language, highlighter);
+        const result = highlighter.highlight(options, callback);
+        if (result) callback?.(result);
       })
       .catch((error: unknown) => console.error("[markdown]", error));
     return null;

@@ -62,7 +62,11 @@ function Conversation({
     <EntriesContext value={read}>
       <Failure />
       {isEmpty && !isAsked ? (
-        <EmptyState icon={Sparkles} description={t("composer.subtitle")} className="flex-1 px-8" />
+        <EmptyState
+          icon={Sparkles}
+          description={t("composer.subtitle")}
+          className="flex-1 px-8 [animation:fade-in_0.3s_0.4s_both]"
+        />
       ) : (
         <MessageList key={sessionId}>
           {isAsked && <PendingCards requests={requests} controller={controller} />}

@@ -31,7 +31,11 @@ export function PanelHeader({
     <header className="flex h-12 shrink-0 items-center gap-0.5 px-2">
       <SideGrip onGrab={onGrab} />
       {/* biome-ignore lint/a11y: whoever asks for help is told of these clicks; there is nothing else to do here. */}
-      <div data-slot="debug-zone" className="flex h-full min-w-6 flex-1 items-center px-1" onClick={onClick}>
+      <div
+        data-slot="debug-zone"
+        className="flex h-full min-w-6 flex-1 items-center overflow-hidden px-1"
+        onClick={onClick}
+      >
         {showsLogs && <Tag>{t("agent.panel.debugMode")}</Tag>}
       </div>
       <WorkspaceMenu canvasId={canvasId} />

@@ -1,0 +1,100 @@
+import { useState } from "react";
+import { beforeEach, expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { render } from "vitest-browser-react";
+import "../../app/styles.css";
+import type { ComposerReference } from "../../project/graph/references.ts";
+import type { PromptAttachment } from "../state/panel-store.ts";
+import { toPromptAttachment } from "../state/prompt-attachment.ts";
+import { AgentComposer } from "./agent-composer.tsx";
+
+const reference = (nodeId: string, label: string): ComposerReference => ({
+  id: nodeId,
+  nodeId,
+  kind: "text",
+  label,
+  title: `Note ${nodeId}`,
+  active: true,
+});
+const OFFERED = [reference("a", "Text 1"), reference("b", "Text 2")];
+const COMMANDS = [{ name: "film", description: "Makes a film" }];
+const onSubmit = vi.fn();
+beforeEach(() => vi.clearAllMocks());
+
+let prompt = "";
+function Owner({ sending = false }: { sending?: boolean }) {
+  const [value, setValue] = useState("");
+  const [references, setReferences] = useState<ComposerReference[]>([]);
+  const [attachments, setAttachments] = useState<PromptAttachment[]>([]);
+  prompt = value;
+  return (
+    <div style={{ marginTop: 400, width: 400 }}>
+      <AgentComposer
+        prompt={value}
+        onPromptChange={setValue}
+        attachments={attachments}
+        onAddFiles={(files) => setAttachments(files.flatMap((file) => toPromptAttachment(file) ?? []))}
+        onRemoveAttachment={() => setAttachments([])}
+        onSubmit={onSubmit}
+        sending={sending}
+        placeholder="Write"
+        mentions={{
+          references,
+          offer: () => OFFERED,
+          onMention: (one) => setReferences([...references, one]),
+        }}
+        commands={COMMANDS}
+      />
+    </div>
+  );
+}
+const box = page.getByRole("textbox", { name: "Write" });
+const send = page.getByRole("button", { name: "发送" });
+
+test("@ and / offer what can be named; Enter takes only what the user went to, and sends nothing meanwhile", async () => {
+  await render(<Owner />);
+  await box.click();
+  await userEvent.keyboard("me@");
+  expect(document.querySelector("[data-slot=anchored-popover]")).toBeNull();
+  await userEvent.keyboard(" @te{Enter}");
+  await expect.element(page.getByText("Note b")).toBeVisible();
+  await userEvent.keyboard("{ArrowUp}{Enter}or /fi{ArrowDown}{Tab}");
+  expect(prompt).toBe("me@ @Text 2 or /film ");
+  expect(onSubmit).not.toHaveBeenCalled();
+  expect([...document.querySelectorAll("[data-agent-token]")].map(({ textContent }) => textContent)).toEqual([
+    "@Text 2",
+    "/film",
+  ]);
+  await userEvent.keyboard("{Backspace}");
+  expect(prompt.trimEnd()).toBe("me@ @Text 2 or");
+  await userEvent.keyboard("{Enter}");
+  expect(onSubmit).toHaveBeenCalledOnce();
+});
+
+test("a pasted picture goes along, alone if need be; blanks alone don't", async () => {
+  await render(<Owner />);
+  await box.click();
+  await userEvent.keyboard("  {Enter}");
+  await expect.element(send).toBeDisabled();
+  const clipboardData = new DataTransfer();
+  clipboardData.items.add(new File(["x"], "photo.png", { type: "image/png" }));
+  clipboardData.setData("text/plain", "photo.png");
+  const paste = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+  expect(box.element().dispatchEvent(paste)).toBe(false);
+  await expect.element(page.getByTitle("photo.png")).toBeVisible();
+  await userEvent.keyboard("{Enter}");
+  expect(onSubmit).toHaveBeenCalledOnce();
+});
+
+test("while a prompt is worked on nothing can be typed; afterwards the user goes on where he was", async () => {
+  const screen = await render(<Owner />);
+  await box.click();
+  await userEvent.keyboard("one");
+  await screen.rerender(<Owner sending />);
+  await userEvent.keyboard("two{Enter}");
+  expect(prompt).toBe("one");
+  expect(onSubmit).not.toHaveBeenCalled();
+  await screen.rerender(<Owner />);
+  await userEvent.keyboard(" three");
+  expect(prompt).toBe("one three");
+});
