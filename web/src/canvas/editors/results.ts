@@ -1,6 +1,6 @@
-import { nodeMediaBlob } from "../../generation/library/library-assets.ts";
 import { nodeId } from "../../lib/ids.ts";
-import { storeCanvasImage } from "../../project/media/project-assets.ts";
+import { resolveCanvasAssetUrl, storeCanvasImage } from "../../project/media/project-assets.ts";
+import { downloadRemoteMedia } from "../../project/media/remote-download.ts";
 import { buildImageMetadata } from "../../project/model/node-metadata.ts";
 import { fitSizeInBox } from "../../project/model/node-size.ts";
 import type { CanvasNode, Point, Size } from "../../types/canvas.ts";
@@ -71,6 +71,17 @@ function place(host: CanvasHost, source: CanvasNode, results: readonly Result[],
   host.openPanel(ids.length === 1 ? (ids[0] ?? null) : null);
 }
 
+/** Through the address that the canvas shows: the file needn't be read from the disk again. */
+async function fileOf({ metadata }: CanvasNode): Promise<Blob> {
+  const { assetRef, storageKey, content } = metadata;
+  const ref = assetRef ?? (storageKey ? ({ backend: "indexeddb", storageKey } as const) : undefined);
+  try {
+    return await downloadRemoteMedia(await resolveCanvasAssetUrl(ref, content));
+  } catch (error) {
+    throw new Error(translate("common.imageReadFailed"), { cause: error });
+  }
+}
+
 /** Makes pictures out of that of a node, while the user goes on. */
 async function edit(
   { canvasId }: Canvas,
@@ -85,9 +96,7 @@ async function edit(
     PATIENCE,
   );
   try {
-    const file = await nodeMediaBlob(source.metadata);
-    if (!file) throw new Error(translate("common.imageReadFailed"));
-    place(host, source, await make(file, host), selection);
+    place(host, source, await make(await fileOf(source), host), selection);
     return true;
   } catch (error) {
     console.error("[canvas] a picture could not be edited:", error);
