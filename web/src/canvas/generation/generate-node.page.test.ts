@@ -65,6 +65,23 @@ test("a picture arrives although its canvas was closed, and is there when it is 
   again.close();
 });
 
+test("a picture that arrives while its node is deleted comes back with the node", async () => {
+  const { user, nodeId, open } = userAt("deleted-node", "image");
+  const { host, canvas, close } = open();
+  const run = generateFromNode(host, nodeId, "image", "a cat", {
+    onStarted: () => canvas.history.step(() => canvas.board.edit({ nodes: [] })),
+  });
+  await run;
+  canvas.history.step(() => canvas.board.edit({ showImageInfo: true }));
+  expect(host.getNodes()).toEqual([]);
+  canvas.history.undo();
+  canvas.history.undo();
+  const { status, images, content } = host.getNodes()[0]?.metadata ?? {};
+  expect([status, images?.length, content]).toEqual(["success", 1, expect.stringMatching(/^blob:/)]);
+  expect(await user.requests()).toHaveLength(1);
+  close();
+});
+
 test("an edit is repeated with the pictures it was made from, or says that one is gone", async () => {
   const { user, nodeId, open } = userAt("edit-again", "image");
   const { host, close } = open();

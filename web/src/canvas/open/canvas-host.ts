@@ -111,7 +111,14 @@ function createHost(canvasId: string): CanvasHost {
     },
     getNodes: () => lists()?.nodes ?? [],
     getConnections: () => lists()?.connections ?? [],
-    setNodes: (update) => settle(({ nodes }) => ({ nodes: update(nodes) })),
+    setNodes(update) {
+      const now = lists()?.nodes ?? [];
+      const nodes = update(now);
+      const isSame = nodes.length === now.length && nodes.every((node, index) => node === now[index]);
+      // A result whose node was deleted meanwhile is there when an undo brings the node back.
+      if (isSame) open()?.history.settleDeleted(update);
+      else settle(() => ({ nodes }));
+    },
     setConnections: (update) => settle(({ connections }) => ({ connections: update(connections) })),
     getSelection: () => [...(open()?.board.getState().selectedNodeIds ?? [])],
     select: (nodeIds) => open()?.board.set({ selectedNodeIds: new Set(nodeIds) }),

@@ -1,3 +1,4 @@
+import type { CanvasNode } from "../../types/canvas.ts";
 import { type Board, type CanvasContent, contentOf, sameContent } from "./board.ts";
 import { rebaseContent } from "./rebase-content.ts";
 
@@ -13,6 +14,8 @@ export interface HistoryOptions {
 export interface CanvasHistory {
   /** Makes what `change` does a step of its own, whatever is typed or dragged in the same moment. */
   step(change: () => void): void;
+  /** Changes nodes that were deleted, in every step that would bring them back. */
+  settleDeleted(update: (nodes: readonly CanvasNode[]) => readonly CanvasNode[]): void;
   undo(): void;
   redo(): void;
   canUndo(): boolean;
@@ -90,6 +93,17 @@ export function createCanvasHistory(board: Board, options: HistoryOptions = {}):
       // What goes on under the user's hand ends later, and is undone before this.
       if (inGesture()) keep(rebaseContent(committed, before, contentOf(board.getState())));
       else commit();
+    },
+    settleDeleted(update) {
+      const revise = (snapshot: CanvasContent): CanvasContent => {
+        const deleted = snapshot.nodes.filter(({ id }) => !board.node(id));
+        if (deleted.length === 0) return snapshot;
+        const changed = new Map(update(deleted).map((node) => [node.id, node]));
+        return { ...snapshot, nodes: snapshot.nodes.map((node) => changed.get(node.id) ?? node) };
+      };
+      committed = revise(committed);
+      done = done.map(revise);
+      undone = undone.map(revise);
     },
     undo() {
       // An edit of the last moments is a step too, or it would be lost without a way back.
