@@ -20,7 +20,7 @@ export function SettingsNavigation<K extends string>({
   return (
     <nav
       aria-label={t("config.title")}
-      className="flex w-[210px] shrink-0 flex-col gap-1 border-border border-r bg-sidebar p-3 max-sm:w-full max-sm:border-r-0 max-sm:border-b"
+      className="flex w-[210px] shrink-0 flex-col gap-1 border-border border-r bg-sidebar p-2 max-sm:w-full max-sm:border-r-0 max-sm:border-b"
     >
       <div className="px-2.5 pt-2 pb-3 font-semibold text-[15px]">{t("config.title")}</div>
       {items.map(({ key, icon: Icon, label }) => (
@@ -30,11 +30,11 @@ export function SettingsNavigation<K extends string>({
           aria-current={key === current ? "page" : undefined}
           onClick={() => onChange(key)}
           className={cn(
-            "flex h-8 items-center gap-2.5 rounded-lg px-2.5 text-left text-sm transition-colors hover:bg-item-hover aria-[current=page]:bg-item-active aria-[current=page]:font-medium",
+            "flex min-h-8 items-center gap-2 rounded-lg px-2 py-1 text-left text-sm leading-tight transition-colors hover:bg-item-hover aria-[current=page]:bg-item-active aria-[current=page]:font-medium",
             FOCUS_RING,
           )}
         >
-          <Icon className="size-4 text-muted-foreground" aria-hidden />
+          <Icon className="size-4 shrink-0 text-muted-foreground" aria-hidden />
           {label}
         </button>
       ))}
