@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from "vitest";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
-import { cropImage, drawMask, measureImage, shrinkImage, splitImage, upscaleImage } from "./image-work.ts";
+import { coverImage, cropImage, drawMask, measureImage, shrinkImage, splitImage, upscaleImage } from "./image-work.ts";
 
 beforeAll(() => setUiLanguage("en-US"));
 
@@ -79,4 +79,30 @@ test("what can't be read fails in words, and the next picture is read again", as
   await expect(measureImage(broken)).rejects.toThrow("Failed to read image");
   const small = await shrinkImage(await picture(300, 100), { width: 30, height: 10 });
   expect([small.type, await measureImage(small)]).toEqual(["image/webp", { width: 30, height: 10 }]);
+});
+
+test("small copies of a photograph that was taken upright stand upright", async () => {
+  const surface = new OffscreenCanvas(1600, 800);
+  const context = surface.getContext("2d");
+  if (!context) throw new Error("no surface");
+  for (const [colour, x] of [
+    ["red", 0],
+    ["blue", 800],
+  ] as const) {
+    context.fillStyle = colour;
+    context.fillRect(x, 0, 800, 800);
+  }
+  const photo = await surface.convertToBlob({ type: "image/jpeg", quality: 1 });
+  // The note of a camera that was turned: what lies on the left belongs to the top.
+  const note = "ffe10022457869660000" + "4d4d002a00000008" + "0001" + "0112000300000001" + "00060000" + "00000000";
+  const turn = Uint8Array.from(note.match(/../g) ?? [], (byte) => Number.parseInt(byte, 16));
+  const turned = new Blob([photo.slice(0, 2), turn, photo.slice(2)], { type: "image/jpeg" });
+  const copies = [await coverImage(turned, 100), await shrinkImage(turned, { width: 100, height: 200 })];
+  for (const copy of await Promise.all(copies.map(pixelsOf))) {
+    expect([copy.width, copy.height]).toEqual([100, 200]);
+    const [[red = 0] = [], [, , blue = 0] = []] = [copy.at(50, 20), copy.at(50, 180)];
+    expect(Math.min(red, blue)).toBeGreaterThan(200);
+  }
+  const panorama = await pixelsOf(await coverImage(await picture(900, 90), 30));
+  expect([panorama.width, panorama.height]).toEqual([300, 30]);
 });

@@ -12,6 +12,7 @@ import type {
 } from "./contract.ts";
 import { maskPixels } from "./mask-pixels.ts";
 import { cropBox, gridBoxes, upscaleSteps, upscaleTargetSize } from "./pixels.ts";
+import { decodeSmall } from "./small-decode.ts";
 
 type Drawable = ImageBitmap | OffscreenCanvas;
 
@@ -41,15 +42,20 @@ function enlarge(picture: Drawable, { width, height }: Size, algorithm: UpscaleA
   return surface;
 }
 
-async function shrink(source: ImageSource, { width, height }: Size): Promise<Blob> {
+async function shrink(source: ImageSource, size: Size): Promise<Blob> {
   if (!source) throw new Error("no picture");
-  const small = await createImageBitmap(source, {
-    resizeWidth: width,
-    resizeHeight: height,
-    resizeQuality: "medium",
-  });
-  const surface = new OffscreenCanvas(width, height);
-  surface.getContext("bitmaprenderer")?.transferFromImageBitmap(small);
+  const picture = (source instanceof Blob && (await decodeSmall(source, size))) || (await createImageBitmap(source));
+  try {
+    return await smallCopy(picture, size);
+  } finally {
+    picture.close();
+  }
+}
+
+function smallCopy(picture: ImageBitmap | VideoFrame, size: Size): Promise<Blob> {
+  const { surface, context } = surfaceOf(size);
+  context.imageSmoothingQuality = "medium";
+  context.drawImage(picture, 0, 0, size.width, size.height);
   return surface.convertToBlob({ type: "image/webp", quality: 0.9 });
 }
 
@@ -60,13 +66,19 @@ function upright(picture: ImageBitmap): Promise<Blob> {
 }
 
 /** A copy whose shorter side has that many pixels at most. */
-async function cover(picture: ImageBitmap, edge: number): Promise<Blob> {
-  const scale = Math.min(1, edge / Math.min(picture.width, picture.height));
-  const [width = 1, height = 1] = [picture.width, picture.height].map((side) => Math.max(1, Math.round(side * scale)));
-  const { surface, context } = surfaceOf({ width, height });
-  context.imageSmoothingQuality = "medium";
-  context.drawImage(picture, 0, 0, width, height);
-  return surface.convertToBlob({ type: "image/webp", quality: 0.85 });
+async function cover(source: ImageSource, edge: number): Promise<Blob> {
+  if (!source) throw new Error("no picture");
+  const least = { width: edge, height: edge };
+  const picture = (source instanceof Blob && (await decodeSmall(source, least))) || (await createImageBitmap(source));
+  try {
+    const [width, height] =
+      picture instanceof ImageBitmap ? [picture.width, picture.height] : [picture.displayWidth, picture.displayHeight];
+    const scale = Math.min(1, edge / Math.min(width, height));
+    const side = (length: number) => Math.max(1, Math.round(length * scale));
+    return await smallCopy(picture, { width: side(width), height: side(height) });
+  } finally {
+    picture.close();
+  }
 }
 
 async function mask(task: ImageTask<"mask">): Promise<Blob | null> {
@@ -77,18 +89,13 @@ async function mask(task: ImageTask<"mask">): Promise<Blob | null> {
   return (await finish(surface)).blob;
 }
 
-async function work(
-  picture: ImageBitmap,
-  task: ImageTask<"measure" | "upright" | "cover" | "crop" | "split" | "upscale">,
-) {
+async function work(picture: ImageBitmap, task: ImageTask<"measure" | "upright" | "crop" | "split" | "upscale">) {
   const size = { width: picture.width, height: picture.height };
   switch (task.kind) {
     case "measure":
       return size;
     case "upright":
       return upright(picture);
-    case "cover":
-      return cover(picture, task.edge);
     case "crop":
       return cut(picture, cropBox(task.rect, size));
     case "split":
@@ -106,6 +113,7 @@ async function work(
 async function answer({ source, task }: ImageRequest): Promise<ImageTasks[ImageTaskKind]["answer"]> {
   if (task.kind === "mask") return mask(task);
   if (task.kind === "shrink") return shrink(source, task);
+  if (task.kind === "cover") return cover(source, task.edge);
   if (!source) throw new Error("no picture");
   // Upright, as the page shows and measures it.
   const picture = source instanceof Blob ? await createImageBitmap(source) : source;
