@@ -42,11 +42,13 @@ export function holdBrush(layer: HTMLElement, options: BrushOptions): HeldBrush 
   let gesture: Gesture | undefined;
   /** Where the ring stands on the layer. */
   let at: Point | undefined;
+  /** Measured when the hand comes, not with each of its movements: they change the page. */
+  let corner: Point = { x: 0, y: 0 };
 
-  const pointOf = ({ clientX, clientY }: PointerEvent, { left, top }: Pick<DOMRect, "left" | "top">): Point => ({
-    x: clientX - left,
-    y: clientY - top,
-  });
+  const measure = () => {
+    corner = layer.getBoundingClientRect();
+  };
+  const pointOf = ({ clientX, clientY }: PointerEvent): Point => ({ x: clientX - corner.x, y: clientY - corner.y });
   const showRing = () => {
     const { picture, scale } = view.get();
     ring.hidden = !at || !picture;
@@ -60,16 +62,15 @@ export function holdBrush(layer: HTMLElement, options: BrushOptions): HeldBrush 
     ring.toggleAttribute("data-pulled", pulled !== undefined);
   };
   const moveRing = (event: PointerEvent) => {
-    at = pointOf(event, layer.getBoundingClientRect());
+    at = pointOf(event);
     showRing();
   };
 
   const paint = (stroke: MaskStroke & { points: Point[] }, events: readonly PointerEvent[]) => {
     const { x, y, scale } = view.get();
-    const corner = layer.getBoundingClientRect();
     const from = stroke.points.length;
     for (const event of events) {
-      const onLayer = pointOf(event, corner);
+      const onLayer = pointOf(event);
       const point = { x: (onLayer.x - x) / scale, y: (onLayer.y - y) / scale };
       const last = stroke.points.at(-1);
       if (last && Math.hypot(point.x - last.x, point.y - last.y) * scale < NEAR) continue;
@@ -87,6 +88,7 @@ export function holdBrush(layer: HTMLElement, options: BrushOptions): HeldBrush 
       event.preventDefault();
       event.stopPropagation();
       if (gesture) return;
+      measure();
       layer.setPointerCapture(pointerId);
       const { mode, size } = brush();
       if (altKey) gesture = { pointerId, startX: clientX, startSize: size, size };
@@ -131,7 +133,14 @@ export function holdBrush(layer: HTMLElement, options: BrushOptions): HeldBrush 
     },
     { signal },
   );
-  layer.addEventListener("pointerenter", (event) => gesture || moveRing(event), { signal });
+  layer.addEventListener(
+    "pointerenter",
+    (event) => {
+      measure();
+      if (!gesture) moveRing(event);
+    },
+    { signal },
+  );
   layer.addEventListener(
     "pointerleave",
     () => {
@@ -142,7 +151,10 @@ export function holdBrush(layer: HTMLElement, options: BrushOptions): HeldBrush 
     { signal },
   );
   layer.addEventListener("contextmenu", (event) => event.preventDefault(), { signal });
-  const unfollow = view.subscribe(showRing);
+  const unfollow = view.subscribe(() => {
+    measure();
+    showRing();
+  });
 
   return {
     isBusy: () => gesture !== undefined,
