@@ -4,11 +4,13 @@ import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canva
 /** The prompt that a node shows: what was last composed for it, even if that is nothing, else what made it. */
 export const promptOf = ({ composerContent, prompt }: NodeMetadata): string => composerContent ?? prompt ?? "";
 
+/** The prompt that made a result, as it was typed. */
+const typedPromptOf = ({ prompt = "", typedPrompt }: NodeMetadata): string =>
+  typedPrompt?.sent === prompt ? typedPrompt.text : prompt;
+
 /** The same for a prompt that is to be sent again: as it was typed, so that what is connected is added anew. */
-export function promptToSendAgain({ composerContent, prompt, typedPrompt }: NodeMetadata): string {
-  const typed = typedPrompt?.sent === prompt ? typedPrompt?.text : undefined;
-  return composerContent ?? typed ?? prompt ?? "";
-}
+export const promptToSendAgain = (metadata: NodeMetadata): string =>
+  metadata.composerContent ?? typedPromptOf(metadata);
 
 /** What the panel of a node generates. */
 export function generationModeOf(type: string): GenerationMode {
@@ -19,6 +21,10 @@ export function generationModeOf(type: string): GenerationMode {
 /** Whether the prompt tells how to change what the node holds. */
 export const isEditing = ({ type, metadata: { content = "" } }: CanvasNode): boolean =>
   (type === "image" && content !== "") || (type === "text" && content.trim() !== "");
+
+/** What a node is made of once more: not what its panel says about changing the text that is there. */
+export const promptToRetry = (node: CanvasNode): string =>
+  isEditing(node) ? typedPromptOf(node.metadata) : promptToSendAgain(node.metadata);
 
 /**
  * Where the panel keeps what is typed: the prompt that made a result stays with it. What was said about a result that

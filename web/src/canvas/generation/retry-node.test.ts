@@ -108,3 +108,45 @@ test("two failed pictures of one node are retried side by side, each in its plac
     "data:generation-5",
   ]);
 });
+
+test("what is made once more is asked for as it was typed, and with its configuration node as it is by now", async () => {
+  const canvas = new TestCanvas();
+  canvas.add("words", "text", { content: "at night" });
+  canvas.add("film", "video");
+  canvas.connect("words>film");
+  canvas.answers = [new Error("busy")];
+  await canvas.generate("film", "video", "like @[asset:logo]");
+  change(canvas, "words", { content: "at noon" });
+  await canvas.retry("film");
+  await canvas.retry("film");
+  expect(canvas.tasks.map(({ prompt, references }) => [prompt, references?.length])).toEqual([
+    ["like Image 1\n\nat night", 1],
+    ["like Image 1\n\nat noon", 1],
+    ["like Image 1\n\nat noon", 1],
+  ]);
+
+  canvas.add("config", "config", { generationMode: "image", prompt: "blood", count: 2 });
+  canvas.answers = ["data:1", new Error("refused")];
+  const [stack] = await canvas.generate("config", "image", "blood");
+  change(canvas, "config", { prompt: "ketchup" });
+  await canvas.retry(stack?.id ?? "", stack && canvas.node(stack.id).metadata.images?.[1]?.id);
+  expect(canvas.asked.at(-1)).toMatchObject({ what: "generation", prompt: "ketchup" });
+  expect(canvas.node(stack?.id ?? "").metadata).toMatchObject({ content: "data:1", prompt: "blood", count: 2 });
+});
+
+test("a refused picture of a stack is asked for in new words, but not in those that changed its neighbour", async () => {
+  const canvas = new TestCanvas();
+  canvas.add("node", "image", { count: 2 });
+  canvas.answers = ["data:1", new Error("refused")];
+  await canvas.generate("node", "image", "blood");
+  const refused = canvas.node("node").metadata.images?.[1]?.id;
+  canvas.answers = [new Error("refused")];
+  change(canvas, "node", { composerContent: "ketchup" });
+  await canvas.retry("node", refused);
+  canvas.answers = ["data:edited"];
+  change(canvas, "node", { composerContent: "with a hat" });
+  await canvas.generate("node", "image", "with a hat");
+  await canvas.retry("node", refused);
+  const asked = canvas.asked.slice(2).map(({ what, prompt }) => `${what}: ${prompt}`);
+  expect(asked.filter((one) => !one.startsWith("edit"))).toEqual(["generation: ketchup", "generation: blood"]);
+});

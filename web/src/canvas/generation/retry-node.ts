@@ -12,11 +12,13 @@ import {
 import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
 import { resolveNodeGenerationConfig } from "../node-settings/node-config.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
-import { planExecution } from "./generate-node.ts";
+import { maskPrompt, planExecution } from "./generate-node.ts";
 import { makeFilm, makePicture, makeSound } from "./make-media.ts";
-import { composeNodeRequest } from "./node-request.ts";
+import { composeNodeRequest, needsStrictReferences } from "./node-request.ts";
 import { type Payload, preparePayload } from "./payload.ts";
-import { contextOfPictures, type GenerationRequestContext } from "./reference-input.ts";
+import { promptOf, promptToRetry } from "./prompt-text.ts";
+import { composeReferenceContext } from "./reference-context.ts";
+import type { GenerationRequestContext } from "./reference-input.ts";
 import { filmRecord } from "./results/films.ts";
 import { runLongTasks } from "./results/long-tasks.ts";
 import { soundRecord } from "./results/sounds.ts";
@@ -32,8 +34,8 @@ interface Retry extends Run {
   mode: GenerationMode;
   itemId: string | undefined;
   isWholeNode: boolean;
-  /** The picture is made as the node remembers it, so that it fits to the others. */
-  isRecorded: boolean;
+  /** The prompt as it stands now. Without one, the picture is made as the node remembers it. */
+  wording: string | undefined;
 }
 
 const modeOf = ({ type }: CanvasNode): GenerationMode =>
@@ -47,23 +49,44 @@ function configurationOf(host: CanvasHost, nodeId: string): CanvasNode | undefin
     .find(({ id, type }) => type === "config" && sources.some(({ fromNodeId }) => fromNodeId === id));
 }
 
+/** What the panel of a picture says now, when it was changed since the picture was asked for: a refused one needs it. */
+function rewordedPrompt(host: CanvasHost, { id, metadata }: CanvasNode): string | undefined {
+  const { content, composerContent, prompt, typedPrompt } = metadata;
+  if (!content) return typedPrompt && typedPrompt.sent !== prompt ? prompt : undefined;
+  if (!composerContent?.trim()) return undefined;
+  // It told how to change a picture of the stack, and was sent for that.
+  const wasSent = host
+    .getConnections()
+    .some(
+      (line) => line.fromNodeId === id && findNode(host, line.toNodeId)?.metadata.prompt?.includes(composerContent),
+    );
+  return wasSent ? undefined : composerContent;
+}
+
+function wordingOf(host: CanvasHost, node: CanvasNode, source: CanvasNode): string | undefined {
+  if (source !== node) return promptOf(source.metadata) || node.metadata.prompt || "";
+  const isRecorded = modeOf(node) === "image" && node.metadata.generationType !== undefined;
+  return isRecorded ? rewordedPrompt(host, node) : promptToRetry(node);
+}
+
 async function findContext(retry: Retry): Promise<GenerationRequestContext | undefined> {
-  const { host, services, node, source, mode, config, isRecorded } = retry;
-  const { prompt = "" } = node.metadata;
-  if (isRecorded) {
-    const references = await storedEditReferences(node.metadata);
-    return references && contextOfPictures(prompt, references);
+  const { host, services, node, source, mode, config, wording } = retry;
+  const { resolveAsset } = services;
+  const [nodes, connections] = [host.getNodes(), host.getConnections()];
+  if (wording === undefined) {
+    const sourceImages = await storedEditReferences(node.metadata);
+    // Library pictures that the prompt speaks of by now are added, what is connected is among the references already.
+    return (
+      sourceImages &&
+      composeReferenceContext(node.id, nodes, [], node.metadata.prompt ?? "", { sourceImages, resolveAsset })
+    );
   }
-  const { composerContent, prompt: typed } = source.metadata;
-  return composeNodeRequest({
-    nodeId: source.id,
-    mode,
-    prompt: source === node ? prompt : (composerContent ?? typed ?? prompt),
-    config,
-    nodes: host.getNodes(),
-    connections: host.getConnections(),
-    resolveAsset: services.resolveAsset,
-  });
+  if (mode === "image") {
+    // Pictures that the node holds already aren't what this one is made of.
+    const strictReferences = needsStrictReferences(config, mode);
+    return composeReferenceContext(source.id, nodes, connections, wording, { strictReferences, resolveAsset });
+  }
+  return composeNodeRequest({ nodeId: source.id, mode, prompt: wording, config, nodes, connections, resolveAsset });
 }
 
 function fail({ host, node, itemId }: Retry, text: string): void {
@@ -72,7 +95,7 @@ function fail({ host, node, itemId }: Retry, text: string): void {
 }
 
 async function readRequest(retry: Retry): Promise<Payload | undefined> {
-  const { host, node, mode, config, controller, isRecorded } = retry;
+  const { host, node, mode, config, controller, wording } = retry;
   const context = await findContext(retry);
   if (!context) {
     fail(retry, host.t("canvas.projectPage.referenceMissing"));
@@ -85,30 +108,35 @@ async function readRequest(retry: Retry): Promise<Payload | undefined> {
     host.notify("warning", host.t("canvas.projectPage.retryPromptMissing"));
     return undefined;
   }
-  const mask = isRecorded ? node.metadata.mask : undefined;
-  return preparePayload(context, { config, mode, mask, providerOptions: optionsOf(retry), signal: controller.signal });
+  const { mask } = node.metadata;
+  const asked = mask && wording !== undefined ? { ...context, prompt: maskPrompt(host, context.prompt) } : context;
+  return preparePayload(asked, { config, mode, mask, providerOptions: optionsOf(retry), signal: controller.signal });
 }
 
 /** The parameters for the model stand where the other settings come from. */
-const optionsOf = ({ node, source, isRecorded }: Retry) => (isRecorded ? node : source).metadata.providerOptions;
+const optionsOf = ({ source }: Retry) => source.metadata.providerOptions;
 
 /** What the node remembers of how it is made now. */
 function recordOf(retry: Retry, payload: Payload): NodeMetadata {
-  const { mode, config, isRecorded } = retry;
+  const { mode, config, node, source, wording } = retry;
   const { prompt, context } = payload;
   const providerOptions = optionsOf(retry);
+  const typedPrompt = source === node && wording !== undefined ? { text: wording, sent: prompt } : undefined;
   switch (mode) {
     case "image": {
-      if (isRecorded) return {};
+      // The others of the stack were made as the node remembers it.
+      if (wording === undefined || node.metadata.content) return {};
       const type = context.referenceImages.length > 0 ? "edit" : "generation";
-      return { ...buildGenerationMetadata(type, config, 1, context.referenceImages), prompt, providerOptions };
+      const { count, mask } = node.metadata;
+      const made = buildGenerationMetadata(type, config, Number(count) || 1, context.referenceImages);
+      return { ...made, mask, prompt, typedPrompt, providerOptions };
     }
     case "video":
-      return { ...filmRecord(retry, payload), providerOptions };
+      return { ...filmRecord(retry, payload), typedPrompt, providerOptions };
     case "audio":
-      return soundRecord(retry, payload);
+      return { ...soundRecord(retry, payload), typedPrompt };
     case "text":
-      return { prompt };
+      return { prompt, typedPrompt };
   }
 }
 
@@ -190,12 +218,12 @@ export async function retryNodeGeneration(
   const node = findNode(host, nodeId);
   if (!node) return;
 
-  const { generationType, content, primaryImageId, images } = node.metadata;
+  const { primaryImageId, images, mask } = node.metadata;
   const mode = modeOf(node);
-  const configuration = configurationOf(host, nodeId);
-  const source = configuration ?? node;
-  const isRecorded = mode === "image" && generationType !== undefined && Boolean(content || !configuration);
-  const settings = resolveNodeGenerationConfig(host.config(), isRecorded ? node : source, mode);
+  // A local edit belongs to the picture that it changes.
+  const source = (!mask && configurationOf(host, nodeId)) || node;
+  const wording = wordingOf(host, node, source);
+  const settings = resolveNodeGenerationConfig(host.config(), source, mode);
   const config = { ...settings, count: "1" };
   const plan = planExecution(host, config, { capability: mode, phase: "retry", source });
   if (!plan) return;
@@ -205,7 +233,7 @@ export async function retryNodeGeneration(
   const place = item ?? nodeId;
   const controller = host.aborts.register(place, nodeId);
   const retry: Retry = {
-    ...{ host, services, node, source, mode, config, plan, controller, onStarted, isRecorded },
+    ...{ host, services, node, source, mode, config, plan, controller, onStarted, wording },
     ...{ itemId: item, isWholeNode: itemId === undefined, prompt: "", selection: "", resultId: nodeId },
   };
   try {
