@@ -4,6 +4,7 @@ import { assertNever } from "../../lib/assert-never.ts";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { turnParts } from "../transcript/turn-parts.ts";
 import type { ErrorItem, PromptItem, Turn, TurnItem } from "../transcript/types.ts";
+import { AsWritten } from "./as-written.tsx";
 import { AttachmentStrip } from "./attachments.tsx";
 import { CompactionCard } from "./compaction-card.tsx";
 import { Disclosure } from "./disclosure.tsx";
@@ -63,7 +64,14 @@ const Prompt = ({ item: { text, attachments } }: { item: PromptItem }) => (
   </div>
 );
 
+const textOf = (item: TurnItem): string =>
+  item.role === "tool" ? item.output : item.role === "compaction" ? item.summary : item.text;
+
 const ItemView = memo(function ItemView({ item }: { item: TurnItem }) {
+  return <AsWritten text={textOf(item)}>{drawItem(item)}</AsWritten>;
+});
+
+function drawItem(item: TurnItem) {
   switch (item.role) {
     case "assistant":
       return <MessageMarkdown text={item.text} />;
@@ -78,7 +86,7 @@ const ItemView = memo(function ItemView({ item }: { item: TurnItem }) {
     default:
       return assertNever(item);
   }
-});
+}
 
 function Failure({ item: { text, aborted } }: { item: ErrorItem }) {
   const { t } = useTranslation();

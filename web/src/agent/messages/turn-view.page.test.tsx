@@ -1,0 +1,87 @@
+import { expect, test, vi } from "vitest";
+import { page } from "vitest/browser";
+import { render } from "vitest-browser-react";
+import "../../app/styles.css";
+import type { AgentSessionEntry } from "../../lib/desktop/agent.ts";
+import { entriesOf, storedMessage } from "../played-agent.ts";
+import type { Turn, TurnItem } from "../transcript/types.ts";
+import { AsWritten } from "./as-written.tsx";
+import { EntriesContext } from "./compaction-card.tsx";
+import { TurnView } from "./turn-view.tsx";
+
+const answer = (text: string): TurnItem => ({ role: "assistant", id: text, text, running: false });
+const bash: TurnItem = {
+  role: "tool",
+  id: "b",
+  toolName: "bash",
+  args: { command: "ls" },
+  output: "a.txt",
+  status: "completed",
+};
+const turnOf = (items: TurnItem[], more: Partial<Turn> = {}): Turn => ({
+  id: "t",
+  prompt: { role: "user", id: "p", text: "Look", attachments: [] },
+  items,
+  startedAt: Date.now(),
+  ...more,
+});
+const text = () => document.querySelector("article")?.textContent ?? "";
+
+function Fragile({ fails }: { fails: boolean }) {
+  if (fails) throw new Error("no");
+  return "drawn";
+}
+
+test("everything is seen while the agent works, then the answer alone, with the rest behind the time that it took", async () => {
+  const items = [answer("First I look."), bash, answer("One file.")];
+  const screen = await render(<TurnView turn={turnOf(items)} />);
+  expect(text()).toMatch(/First I look\..*ls.*One file\./);
+  await screen.rerender(<TurnView turn={turnOf(items, { startedAt: 0, completedAt: 61_999 })} />);
+  expect(text()).toBe("Look用时 1 分 1 秒One file.");
+  await screen.getByRole("button", { name: "用时 1 分 1 秒" }).click();
+  await screen.getByRole("button", { name: "执行命令" }).click();
+  await expect.element(page.getByText("a.txt")).toBeVisible();
+});
+
+test("what a summary stands for is read when it is asked for; an answer that comes too late is dropped", async () => {
+  const answers: ((entries: AgentSessionEntry[]) => void)[] = [];
+  const read = vi.fn(() => new Promise<AgentSessionEntry[]>((resolve) => answers.push(resolve)));
+  const summary: TurnItem = {
+    role: "compaction",
+    id: "c",
+    entryId: "e9",
+    status: "completed",
+    reason: "threshold",
+    summary: "",
+    tokensBefore: 9,
+  };
+  const screen = await render(
+    <EntriesContext value={read}>
+      <TurnView turn={turnOf([summary], { completedAt: Date.now() })} />
+    </EntriesContext>,
+  );
+  const press = (name: string) => screen.getByRole("button", { name }).click();
+  await press("查看原文");
+  await press("收起原文");
+  await press("查看原文");
+  answers[0]?.(entriesOf(storedMessage("a", "user", "late")));
+  answers[1]?.(entriesOf(storedMessage("b", "user", "The first prompt")));
+  await expect.element(page.getByText("The first prompt")).toBeVisible();
+  expect(page.getByText("late").query()).toBeNull();
+  expect(read).toHaveBeenCalledWith("e9");
+});
+
+test("what can't be drawn is shown as it was written, until more of it has arrived", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const draw = (written: string, fails: boolean) => (
+    <AsWritten text={written}>
+      <Fragile fails={fails} />
+    </AsWritten>
+  );
+  const screen = await render(draw("*a", true));
+  expect(screen.container.textContent).toBe("*a");
+  await screen.rerender(draw("*a", false));
+  expect(screen.container.textContent).toBe("*a");
+  await screen.rerender(draw("*a*", false));
+  expect(screen.container.textContent).toBe("drawn");
+});
