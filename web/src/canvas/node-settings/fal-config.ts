@@ -1,3 +1,4 @@
+import { toFalFieldValue } from "../../generation/adapters/fal/prepare.ts";
 import { getCredentialMode, getModelCapability } from "../../generation/config/model-config.ts";
 import { parseModelRef } from "../../generation/config/model-refs.ts";
 import type { FalCommonSetting, FalField, FalProfile } from "../../lib/models/fal/profile.ts";
@@ -43,13 +44,21 @@ export function falDefaultValueText({ common, secondsFormat }: FalField, value: 
   return common === "seconds" && secondsFormat === "seconds-suffix" ? text.replace(/s$/, "") : text;
 }
 
-/** What a fal node runs with where other models would take the user's general settings. */
+/** Whether an endpoint takes a value in the form in which settings keep it. */
+export const takesValue = (field: FalField, text: string): boolean =>
+  !field.options || field.options.some((one) => one === toFalFieldValue(field, text));
+
+/**
+ * What a fal node runs with where other models would take the user's general settings. A configuration node keeps the
+ * settings of its other modes too: a film can't have the shape of a picture.
+ */
 export function falCommonConfigFromMetadata(config: AiConfig, metadata: NodeMetadata): Partial<AiConfig> {
   const profile = getFalProfileForConfig(config);
   const settings = (profile?.fields ?? []).flatMap((field) => {
     if (!field.common) return [];
     const own = metadata[FAL_COMMON_METADATA_KEYS[field.common]];
-    const value = own === undefined ? falDefaultValueText(field, profile?.defaults[field.name]) : String(own);
+    const isTaken = own === "" || (own !== undefined && takesValue(field, String(own)));
+    const value = isTaken ? String(own) : falDefaultValueText(field, profile?.defaults[field.name]);
     return [[FAL_COMMON_FIELD_KEYS[field.common], value]];
   });
   return Object.fromEntries(settings);

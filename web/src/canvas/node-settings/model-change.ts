@@ -1,4 +1,3 @@
-import { toFalFieldValue } from "../../generation/adapters/fal/prepare.ts";
 import { resolveCapabilityModel } from "../../generation/config/model-config.ts";
 import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
 import type { AutodlWorkflow } from "../../lib/models/autodl/workflows.ts";
@@ -11,6 +10,7 @@ import {
   FAL_COMMON_METADATA_KEYS,
   falDefaultValueText,
   getFalProfileForConfig,
+  takesValue,
 } from "./fal-config.ts";
 import { fitWorkflowSettings } from "./workflow-settings.ts";
 
@@ -19,7 +19,7 @@ function endpointSettings(profile: FalProfile, wanted: (field: FalField) => stri
   const settings = profile.fields.flatMap((field) => {
     if (!field.common) return [];
     const text = wanted(field);
-    const isTaken = text && (!field.options || field.options.some((one) => one === toFalFieldValue(field, text)));
+    const isTaken = text && takesValue(field, text);
     const initial = falDefaultValueText(field, profile.defaults[field.name]);
     return [[FAL_COMMON_METADATA_KEYS[field.common], isTaken ? text : initial]];
   });

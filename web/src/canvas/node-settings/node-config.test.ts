@@ -32,7 +32,8 @@ test.each<[string, NodeMetadata, GenerationMode, Partial<AiConfig>, Partial<AiCo
 test.each([
   [{}, "1:1", "1280x720"],
   [{}, "9:16", "720x1280"],
-  [{ size: "1:1" }, "9:16", "1:1"],
+  [{ size: "1:1" }, "9:16", "1280x720"],
+  [{ size: "1024x1024" }, "9:16", "1024x1024"],
 ])("a film with %j takes its shape, where pictures are %s, as its panel shows it: %s", (metadata, size, expected) => {
   const node = createCanvasNode("video", { x: 0, y: 0 }, metadata);
   expect(resolveNodeGenerationConfig({ ...DEFAULT_AI_CONFIG, size }, node, "video").size).toBe(expected);
@@ -54,4 +55,8 @@ test("a fal model runs with its own defaults, not with the user's general settin
   const model = `f::${endpointId}`;
   expect(settingsOf({ model }, "image", config).size).toBe(String(profile?.defaults[field?.name ?? ""] ?? ""));
   expect(settingsOf({ model, size: "" }, "image", config).size).toBe("");
+  // A configuration node had it for another kind.
+  expect(settingsOf({ model, size: "1792x1024" }, "image", config).size).toBe(
+    String(profile?.defaults[field?.name ?? ""] ?? ""),
+  );
 });

@@ -63,7 +63,7 @@ export function resolveNodeGenerationConfig(
   mode: GenerationMode,
 ): AiConfig {
   const resolved = resolveNodeSettingsConfig(config, node, mode);
-  if (mode !== "video" || node?.metadata.size || getFalProfileForConfig(resolved)) return resolved;
-  // The general size is made for pictures: a film gets the shape that its panel shows for it.
+  if (mode !== "video" || getFalProfileForConfig(resolved)) return resolved;
+  // The size may be one for pictures: a film gets the shape that its panel shows for it.
   return { ...resolved, size: videoSizeFromRatio(resolved.size) ?? "auto" };
 }

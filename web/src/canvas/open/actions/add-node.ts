@@ -17,7 +17,7 @@ import type { OpenCanvas } from "../open-canvas.ts";
 /** How far a result stands from the node that it came from. */
 export const RESULT_GAP = 96;
 
-export const imageSettings = (config: AiConfig): NodeMetadata => ({
+const imageSettings = (config: AiConfig): NodeMetadata => ({
   model: config.imageModel || config.model,
   size: config.size,
   count: Number(clampCanvasImageCount(config.canvasImageCount || config.count)),

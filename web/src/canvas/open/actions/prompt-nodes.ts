@@ -6,7 +6,7 @@ import type { CanvasNode } from "../../../types/canvas.ts";
 import { notify } from "../../../ui/controls/notify.tsx";
 import { translate } from "../../../ui/i18n/runtime.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
-import { addResults, centreBeside, connect, imageSettings } from "./add-node.ts";
+import { addResults, centreBeside, connect, newNode } from "./add-node.ts";
 import { changeMetadata, DEFAULT_FONT_SIZE } from "./change-node.ts";
 
 /** Adds a text and a configuration node that ask a text model to describe the picture. */
@@ -27,14 +27,17 @@ export function reversePrompt(canvas: OpenCanvas, imageId: string): void {
     title: translate("canvas.projectPage.reverseTitle"),
   };
   const { textModel, model } = useAiConfigStore.getState().config;
+  const made = newNode("config", centreBeside(text, NODE_TYPE_DEFAULTS.config));
   const config: CanvasNode = {
-    ...createCanvasNode("config", centreBeside(text, NODE_TYPE_DEFAULTS.config), {
+    ...made,
+    title: translate("canvas.projectPage.reverseConfigTitle"),
+    metadata: {
+      ...made.metadata,
       generationMode: "text",
       model: textModel || model || DEFAULT_AI_CONFIG.textModel,
       count: 1,
       composerContent: translate("canvas.reverseComposer", { imageId: image.id, textId: text.id }),
-    }),
-    title: translate("canvas.projectPage.reverseConfigTitle"),
+    },
   };
   addResults(canvas, [text, config], [connect(image, config), connect(text, config)]);
 }
@@ -47,10 +50,7 @@ export function textToImage(canvas: OpenCanvas, textId: string): void {
     notify("warning", translate("canvas.projectPage.emptyTextImage"));
     return;
   }
-  const config = createCanvasNode("config", centreBeside(text, NODE_TYPE_DEFAULTS.config), {
-    ...imageSettings(useAiConfigStore.getState().config),
-    prompt: "",
-  });
+  const config = newNode("config", centreBeside(text, NODE_TYPE_DEFAULTS.config));
   changeMetadata(canvas.board, text.id, { content, prompt: content, status: "success" });
   addResults(canvas, [config], [connect(text, config)]);
 }
