@@ -1,6 +1,6 @@
 import type { ExtensionFactory } from "@earendil-works/pi-coding-agent";
 import { fieldsOf, isFilledText } from "#lib/agent/plain.ts";
-import type { ApprovalDetail } from "#lib/agent/requests.ts";
+import { APPROVAL_REASONS, type ApprovalDetail } from "#lib/agent/requests.ts";
 import type { AgentApprovalDecision } from "#lib/desktop/agent.ts";
 import type { ApprovalBroker, BrokerOptions, SessionRuntimeState } from "../types.ts";
 import { createPendingRequests } from "./pending-requests.ts";
@@ -34,11 +34,10 @@ export function approvalDetailFor(tool: string, input: unknown, cwd?: string): A
   if (tool === "bash") {
     if (!isFilledText(command)) return undefined;
     const where = cwd ? { cwd } : {};
-    return { method: "exec/command/requestApproval", command, ...where, reason: "请求执行 shell 命令" };
+    return { method: "exec/command/requestApproval", command, ...where, reason: APPROVAL_REASONS.bash };
   }
   if ((tool !== "edit" && tool !== "write") || !isFilledText(path)) return undefined;
-  const reason = tool === "edit" ? "请求编辑文件内容" : "请求创建或覆盖文件";
-  return { method: "item/fileChange/requestApproval", path, reason };
+  return { method: "item/fileChange/requestApproval", path, reason: APPROVAL_REASONS[tool] };
 }
 
 /** Holds commands and file changes until the user allows them. */

@@ -1,4 +1,5 @@
 import { FilePen, SquareTerminal } from "lucide-react";
+import { APPROVAL_REASONS } from "../../lib/agent/requests.ts";
 import type { AgentApprovalDecision } from "../../lib/desktop/agent.ts";
 import { Button, type ButtonVariant } from "../../ui/controls/button.tsx";
 import { type MessageKey, useTranslation } from "../../ui/i18n/runtime.ts";
@@ -11,6 +12,8 @@ const DECISIONS: [decision: AgentApprovalDecision, label: MessageKey, variant: B
   ["accept", "agent.message.allowOnce", "default"],
 ];
 
+const TOOLS = ["bash", "edit", "write"] as const;
+
 /** Says exactly what will run or change, and where, and asks for leave. */
 export function ApprovalCard({
   approval,
@@ -21,6 +24,7 @@ export function ApprovalCard({
 }) {
   const { t } = useTranslation();
   const { reason, deciding } = approval;
+  const known = TOOLS.find((tool) => APPROVAL_REASONS[tool] === reason);
   const isCommand = approval.method === "exec/command/requestApproval";
   return (
     <RequestCard
@@ -40,7 +44,7 @@ export function ApprovalCard({
         </Button>
       ))}
     >
-      {reason && <p className="text-muted-foreground">{reason}</p>}
+      {reason && <p className="text-muted-foreground">{known ? t(`agent.approval.reason.${known}`) : reason}</p>}
       <pre className="max-h-60 select-text overflow-y-auto whitespace-pre-wrap rounded-lg bg-item-hover px-3 py-2 font-mono text-xs leading-relaxed [overflow-wrap:anywhere]">
         {isCommand ? approval.command : approval.path}
       </pre>

@@ -5,6 +5,13 @@ export type ApprovalDetail =
   | { method: "exec/command/requestApproval"; command: string; cwd?: string; reason?: string }
   | { method: "item/fileChange/requestApproval"; path: string; reason?: string };
 
+/** Why the agent asks, by its tools. The page shows these in the user's language. */
+export const APPROVAL_REASONS = {
+  bash: "请求执行 shell 命令",
+  edit: "请求编辑文件内容",
+  write: "请求创建或覆盖文件",
+} as const;
+
 export interface UserInputOption {
   value: string;
   label: string;

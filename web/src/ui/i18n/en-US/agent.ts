@@ -51,6 +51,11 @@ export const agent: Texts<typeof zh> = {
     required: "Required",
   },
   approval: {
+    reason: {
+      bash: "The Agent wants to run a shell command",
+      edit: "The Agent wants to edit a file",
+      write: "The Agent wants to create or overwrite a file",
+    },
     modeLabel: "Approval mode",
     confirmChanges: "Confirm changes",
     fullAccess: "Full access",
