@@ -1,4 +1,4 @@
-import type { ComponentProps } from "react";
+import { type ComponentProps, useRef } from "react";
 import { cn } from "../../ui/controls/cn.ts";
 import { Dialog, DialogContent } from "../../ui/controls/dialog.tsx";
 import { DIALOG_WIDTHS } from "../../ui/controls/layers.ts";
@@ -13,6 +13,14 @@ const focus = (target: EventTarget | null) => target instanceof HTMLElement && t
 
 /** The frame of an editor. It stands at once: what grows can't be measured, and the picture has been there before. */
 export function EditorDialog({ onClose, width = DIALOG_WIDTHS.lg, className, ...props }: EditorDialogProps) {
+  const isPressed = useRef(false);
+  const press = () => {
+    isPressed.current = true;
+    const release = () => {
+      isPressed.current = false;
+    };
+    for (const end of ["pointerup", "pointercancel"]) addEventListener(end, release, { capture: true, once: true });
+  };
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
       <DialogContent
@@ -24,6 +32,9 @@ export function EditorDialog({ onClose, width = DIALOG_WIDTHS.lg, className, ...
           event.preventDefault();
           focus(event.currentTarget);
         }}
+        onPointerDownCapture={press}
+        // It gives the drag up that is going on, and not the whole work.
+        onEscapeKeyDown={(event) => isPressed.current && event.preventDefault()}
         onClick={({ detail, target, currentTarget }) => {
           // A button that the pointer pressed has no use for the keys that follow.
           if (detail > 0 && target instanceof Element && target.closest("button")) focus(currentTarget);

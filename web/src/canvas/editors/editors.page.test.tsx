@@ -104,6 +104,14 @@ test("a crop shows the size that it will have, and stands beside its picture", a
   await expect.element(page.getByText("Crop size 760 x 380")).toBeVisible();
   await button("1:1").click();
   await expect.element(page.getByText("Crop size 380 x 380")).toBeVisible();
+  // Escape takes back the drag that is going on, and leaves the editor open.
+  const corner = document.querySelector('[data-handle="se"]') as HTMLElement;
+  press("pointerdown", corner, 500, 300);
+  press("pointermove", corner, 450, 250);
+  await expect.element(page.getByText("Crop size 380 x 380")).not.toBeInTheDocument();
+  await userEvent.keyboard("{Escape}");
+  await expect.element(page.getByText("Crop size 380 x 380")).toBeVisible();
+  press("pointerup", corner, 450, 250, { buttons: 0 });
   await userEvent.keyboard("{ArrowRight}{Enter}");
   await expect.poll(pictures).toHaveLength(2);
   expect(pictures()[1]).toEqual({ title: "Cropped Image", position: { x: 736, y: 0 }, size: [380, 380] });
