@@ -48,7 +48,7 @@ const importPathInput = (value: unknown): ProjectAssetImportPathInput => ({
   sourcePath: read.text(read.fields(value).sourcePath),
 });
 
-function readInput(value: unknown): ProjectAssetReadInput {
+export function readInput(value: unknown): ProjectAssetReadInput {
   const input = read.fields(value);
   const ref = read.fields(input.ref);
   return {

@@ -68,6 +68,18 @@ export const refFromRecord = (record: ProjectAssetRecord): ProjectFileAssetRef =
 });
 const commit = (record: ProjectAssetRecord): ProjectAssetCommit => ({ record, ref: refFromRecord(record) });
 
+async function findProjectFile({ workspacePath, ref }: ProjectAssetReadInput, queues: WorkspaceQueues) {
+  const workspace = await queues.current(workspacePath);
+  const found = await findFile(PROJECT_FILES, workspace, await readProjectManifest(workspace, ref.projectId), ref);
+  if (found.record.projectId !== ref.projectId) throw new Error(`资产项目不匹配：${ref.assetId}`);
+  return found;
+}
+
+export const readProjectFile = async (
+  input: ProjectAssetReadInput,
+  queues: WorkspaceQueues = workspaceQueues,
+): Promise<AssetReadResult<ProjectAssetRecord>> => readFound(await findProjectFile(input, queues));
+
 export type ProjectAssetStore = ReturnType<typeof createProjectAssetStore>;
 
 export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueues) {
@@ -110,13 +122,6 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
       );
       return commit(record);
     });
-
-  async function find({ workspacePath, ref }: ProjectAssetReadInput) {
-    const workspace = await queues.current(workspacePath);
-    const found = await findFile(PROJECT_FILES, workspace, await readProjectManifest(workspace, ref.projectId), ref);
-    if (found.record.projectId !== ref.projectId) throw new Error(`资产项目不匹配：${ref.assetId}`);
-    return found;
-  }
 
   async function restoreInto(workspace: string, input: ProjectAssetRestoreInput): Promise<ProjectAssetCommit> {
     const { projectId, assetId, bytes } = input;
@@ -198,11 +203,10 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
       return add(input, (target) => newFileFromCopy(target, source));
     },
 
-    read: async (input: ProjectAssetReadInput): Promise<AssetReadResult<ProjectAssetRecord>> =>
-      readFound(await find(input)),
+    read: (input: ProjectAssetReadInput) => readProjectFile(input, queues),
 
     stat: async (input: ProjectAssetReadInput): Promise<AssetStatResult<ProjectAssetRecord>> =>
-      statFound(await find(input)),
+      statFound(await findProjectFile(input, queues)),
 
     /** Puts a file back under its old identity. Doing it twice changes nothing the second time. */
     async restore(input: ProjectAssetRestoreInput): Promise<ProjectAssetCommit> {

@@ -1,5 +1,7 @@
 import { fieldsOf, isFilledText, isOptional, isSize, isText } from "#lib/agent/plain.ts";
 import { AGENT, type CanvasImageReadResult, type CanvasImageRequest } from "#lib/desktop/agent.ts";
+import { readInput } from "../../assets/project-channels.ts";
+import { readProjectFile } from "../../assets/project-store.ts";
 import { messageOf } from "../../channels.ts";
 import type { HostContext } from "../../context.ts";
 
@@ -19,20 +21,36 @@ export function requestCanvasImage(
     const stop = () => end(stopped);
     const end = (result: CanvasImageReadResult) => {
       signal?.removeEventListener("abort", stop);
-      // Closing tells of itself: the first word counts.
+      // The first word counts.
       resolve(result);
       port?.close();
     };
     signal?.addEventListener("abort", stop);
+    let isAnswered = false;
     let port: ReturnType<typeof window.page.pushWithPort> | undefined;
     try {
       port = window.page.pushWithPort(AGENT.canvasImage.channel, request);
-      port.onMessage((answer) => end(readAnswer(answer) ?? failed("renderer 返回了非法画布图片数据")));
-      port.onClose(() => end(failed("画布图片读取通道已关闭")));
+      port.onMessage((answer) => {
+        isAnswered = true;
+        withFile(answer).then(
+          (whole) => end(readAnswer(whole) ?? failed("renderer 返回了非法画布图片数据")),
+          (failure) => end(failed(messageOf(failure))),
+        );
+      });
+      port.onClose(() => isAnswered || end(failed("画布图片读取通道已关闭")));
     } catch (failure) {
       end(failed(`无法请求画布图片：${messageOf(failure)}`));
     }
   });
+}
+
+/** An answer may name a file of a project instead of bringing its bytes through the page. */
+async function withFile(answer: unknown): Promise<unknown> {
+  const { ok, image } = fieldsOf(answer) ?? {};
+  const { file, ...described } = fieldsOf(image) ?? {};
+  if (!file) return answer;
+  const { bytes } = await readProjectFile(readInput(file));
+  return { ok, image: { ...described, bytes, sizeBytes: bytes.length } };
 }
 
 function readAnswer(raw: unknown): CanvasImageReadResult | undefined {

@@ -1,10 +1,11 @@
 import { canvasHost } from "../../canvas/open/canvas-host.ts";
 import { encodeReferenceImage, encodeViewImage } from "../../generation/references/encode-reference.ts";
 import { SEEN_BY_MODELS } from "../../generation/references/view-image.ts";
-import type { CanvasImageReadResult, CanvasImageRequest } from "../../lib/desktop/agent.ts";
+import type { CanvasImageAnswer, CanvasImageRequest } from "../../lib/desktop/agent.ts";
 import { loadImageMeta } from "../../project/media/media-meta.ts";
 import { captureModel3dViews, MODEL3D_VIEW_IDS } from "../../project/media/model3d-views.ts";
 import { resolveCanvasAssetUrl } from "../../project/media/project-assets.ts";
+import { recordedWorkspace } from "../../project/media/project-files.ts";
 import { downloadRemoteMedia } from "../../project/media/remote-download.ts";
 import type { CanvasNode, NodeMetadata } from "../../types/canvas.ts";
 import { type MessageKey, translate } from "../../ui/i18n/runtime.ts";
@@ -17,40 +18,44 @@ const refuse = (key: MessageKey, params: Record<string, string>): never => {
   throw new Refusal(translate(key, params));
 };
 
-interface Found {
-  blob: Blob;
+interface Picture extends Pick<NodeMetadata, "assetRef" | "storageKey" | "content"> {
   imageId?: string;
+  mimeType?: string;
+  width?: number;
+  height?: number;
+  bytes?: number;
 }
 
-async function readModelView(node: CanvasNode, viewId = "primary"): Promise<Found> {
-  const isKnown = MODEL3D_VIEW_IDS.some((id) => id === viewId);
-  const view = isKnown && (await captureModel3dViews(node)).find(({ id }) => id === viewId);
-  if (!view) return refuse("agent.canvasImage.imageMissing", { imageId: viewId });
-  return { blob: await downloadRemoteMedia(view.dataUrl), imageId: viewId };
-}
-
-type Source = Pick<NodeMetadata, "assetRef" | "storageKey" | "content" | "mimeType">;
-
-/** Through the address at which the page shows it: a large file that is there already isn't read once more. */
-async function readFile({ assetRef, storageKey, content, mimeType }: Source): Promise<Blob> {
-  const kept = assetRef ?? (storageKey ? { backend: "indexeddb" as const, storageKey } : undefined);
-  const blob = await downloadRemoteMedia(await resolveCanvasAssetUrl(kept, content));
-  return blob.type.startsWith("image/") || !mimeType ? blob : new Blob([blob], { type: mimeType });
+async function findView(node: CanvasNode, imageId = "primary"): Promise<Picture> {
+  const isKnown = MODEL3D_VIEW_IDS.some((id) => id === imageId);
+  const view = isKnown && (await captureModel3dViews(node)).find(({ id }) => id === imageId);
+  return view ? { content: view.dataUrl, imageId } : refuse("agent.canvasImage.imageMissing", { imageId });
 }
 
 /** The picture that is named, else the one that the node shows. */
-async function readPicture({ id: nodeId, metadata }: CanvasNode, imageId?: string): Promise<Found> {
+function findPicture({ id: nodeId, metadata }: CanvasNode, imageId?: string): Picture {
   const { images = [], primaryImageId } = metadata;
   const named = images.find(({ id }) => id === (imageId ?? primaryImageId));
   if (imageId && !named) return refuse("agent.canvasImage.imageMissing", { imageId });
   const item = named ?? images[0];
-  const source: Source = item ?? metadata;
-  if (!source.assetRef && !source.storageKey && !source.content) {
-    return refuse("agent.canvasImage.sourceMissing", { nodeId });
-  }
-  const blob = await readFile(source);
-  if (!blob.type.startsWith("image/")) return refuse("agent.canvasImage.readFailed", { nodeId });
-  return { blob, ...(item && { imageId: item.id }) };
+  const {
+    assetRef,
+    storageKey,
+    content,
+    mimeType,
+    naturalWidth: width,
+    naturalHeight: height,
+    bytes,
+  } = item ?? metadata;
+  if (!assetRef && !storageKey && !content) return refuse("agent.canvasImage.sourceMissing", { nodeId });
+  return { assetRef, storageKey, content, mimeType, width, height, bytes, ...(item && { imageId: item.id }) };
+}
+
+/** Through the address at which the page shows it: a large file that is there already isn't read once more. */
+async function readFile({ assetRef, storageKey, content, mimeType }: Picture): Promise<Blob> {
+  const kept = assetRef ?? (storageKey ? { backend: "indexeddb" as const, storageKey } : undefined);
+  const blob = await downloadRemoteMedia(await resolveCanvasAssetUrl(kept, content));
+  return blob.type.startsWith("image/") || !mimeType ? blob : new Blob([blob], { type: mimeType });
 }
 
 async function measure(blob: Blob) {
@@ -61,13 +66,22 @@ async function measure(blob: Blob) {
 }
 
 /** "original" is the file itself, unless no model could read it: it would stay in the conversation and spoil it. */
-async function prepare(blob: Blob, detail: CanvasImageRequest["detail"]) {
-  if (detail === "high") return encodeViewImage(blob);
-  return measure(SEEN_BY_MODELS.includes(blob.type) ? blob : await encodeReferenceImage(blob));
+const prepare = async (blob: Blob, detail: CanvasImageRequest["detail"]) =>
+  detail === "high"
+    ? encodeViewImage(blob)
+    : measure(SEEN_BY_MODELS.includes(blob.type) ? blob : await encodeReferenceImage(blob));
+
+/** A file of the project that goes out as it is. The host has it at hand: through the page it would take three copies. */
+function fileOf({ assetRef, mimeType = "", width = 0, height = 0, bytes = 0 }: Picture, detail: string) {
+  const isAsked = detail === "original" && assetRef?.backend === "project-file" && SEEN_BY_MODELS.includes(mimeType);
+  const workspacePath = isAsked && recordedWorkspace(assetRef.projectId);
+  if (!workspacePath) return undefined;
+  const state = { sizeBytes: bytes, transformed: false, oversized: bytes > OVERSIZED_BYTES };
+  return { file: { workspacePath, ref: assetRef }, mimeType, width, height, ...state };
 }
 
 /** A picture of a canvas in a form that models can read, whatever the user looks at. Never fails. */
-export async function readCanvasImage(request: CanvasImageRequest): Promise<CanvasImageReadResult> {
+export async function readCanvasImage(request: CanvasImageRequest): Promise<CanvasImageAnswer> {
   const { scope, nodeId, imageId, detail } = request;
   try {
     const node = canvasHost(scope.canvasId)
@@ -75,21 +89,24 @@ export async function readCanvasImage(request: CanvasImageRequest): Promise<Canv
       .find(({ id }) => id === nodeId);
     if (!node) return refuse("agent.canvasImage.nodeMissing", { nodeId });
     if (node.type !== "3d" && node.type !== "image") return refuse("agent.canvasImage.wrongNodeType", { nodeId });
-    const found = await (node.type === "3d" ? readModelView(node, imageId) : readPicture(node, imageId));
-    const { blob, width, height } = await prepare(found.blob, detail);
+    const picture = node.type === "3d" ? await findView(node, imageId) : findPicture(node, imageId);
+    const named = { nodeId, ...(picture.imageId && { imageId: picture.imageId }), title: node.title };
+    const file = fileOf(picture, detail);
+    if (file) return { ok: true, image: { ...named, ...file } };
+    const source = await readFile(picture);
+    if (!source.type.startsWith("image/")) return refuse("agent.canvasImage.readFailed", { nodeId });
+    const { blob, width, height } = await prepare(source, detail);
     return {
       ok: true,
       image: {
-        nodeId,
-        ...(found.imageId && { imageId: found.imageId }),
-        title: node.title,
+        ...named,
         bytes: new Uint8Array(await blob.arrayBuffer()),
         mimeType: blob.type,
         width,
         height,
         sizeBytes: blob.size,
-        transformed: blob.type !== found.blob.type || blob.size !== found.blob.size,
-        oversized: found.blob.size > OVERSIZED_BYTES,
+        transformed: blob.type !== source.type || blob.size !== source.size,
+        oversized: source.size > OVERSIZED_BYTES,
       },
     };
   } catch (failure) {

@@ -2,6 +2,7 @@ import type { ModelCapability, ProviderId } from "../../types/ai-config.ts";
 import type { CanvasOpReceipt } from "../../types/canvas.ts";
 import type { RemoteMediaTaskPhase, RemoteMediaTaskStatus } from "../../types/remote-task.ts";
 import type { EntityRefSlot, ScriptEntity } from "../../types/script.ts";
+import type { ProjectAssetReadInput } from "../assets/records.ts";
 import type { AgentCanvasChange, AgentCanvasSnapshot } from "./agent-canvas.ts";
 import { ask, port, push, tell } from "./channel.ts";
 
@@ -219,7 +220,10 @@ export interface CanvasImage {
   oversized: boolean;
 }
 export type CanvasImageReadResult = { ok: true; image: CanvasImage } | { ok: false; error: string };
-export type CanvasImageReader = (request: CanvasImageRequest) => CanvasImageReadResult | Promise<CanvasImageReadResult>;
+/** What the page answers. A file that goes out as it is stays where it is: the host reads it there. */
+export type CanvasImageAnswer =
+  CanvasImageReadResult | { ok: true; image: Omit<CanvasImage, "bytes"> & { file: ProjectAssetReadInput } };
+export type CanvasImageReader = (request: CanvasImageRequest) => CanvasImageAnswer | Promise<CanvasImageAnswer>;
 
 export const AGENT = {
   listSessions: ask<
@@ -272,7 +276,7 @@ export const AGENT = {
     "agent:ops-receipt",
     3,
   ),
-  canvasImage: port<CanvasImageRequest, CanvasImageReadResult>("agent:canvas-image-request"),
+  canvasImage: port<CanvasImageRequest, CanvasImageAnswer>("agent:canvas-image-request"),
   importLegacySessions: ask<[sessions: LegacyAgentSession[]], LegacyImportReply>("agent:import-legacy-sessions", 1),
   setModelConfig: ask<[config: AgentModelConfig], void>("agent:set-model-config", 1),
   /** Every envelope as it came. */
