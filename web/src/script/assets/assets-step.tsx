@@ -1,0 +1,3 @@
+export function AssetsStep() {
+  return null;
+}

@@ -1,0 +1,3 @@
+export function ComposeStep() {
+  return null;
+}

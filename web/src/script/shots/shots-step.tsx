@@ -1,0 +1,3 @@
+export function ShotsStep() {
+  return null;
+}
