@@ -137,6 +137,7 @@ test("without its session folder the program says so and starts; when a step fai
   writeFileSync(join(home, ".lumavane"), "");
   const { shell } = await start({ home });
   expect(shell.errorBoxes).toEqual([
+    { title: "Skill 初始化失败", text: expect.stringContaining("应用仍会继续启动") },
     { title: "Agent 会话目录初始化失败", text: expect.stringContaining("应用仍会继续启动") },
   ]);
 

@@ -7,6 +7,7 @@ import { startAgentFiles } from "./agent/files/start.ts";
 import { startAgentMemory } from "./agent/memory/start.ts";
 import { createMemoryTool } from "./agent/memory/tool.ts";
 import { CHATGPT_PROVIDER } from "./agent/sessions/tool-selection.ts";
+import { startSkills } from "./agent/skills/start.ts";
 import { startAgent } from "./agent/start.ts";
 import type { SessionRuntimeState } from "./agent/types.ts";
 import { startAssets } from "./assets/start.ts";
@@ -47,6 +48,7 @@ export async function startHost(shell: Shell, system: HostProcess, home = homedi
     door.handle(ACCOUNT.getState, noArguments, () => ({ state: "signed-out" }));
     await rooms.open(startTextCopies(host));
     const { library } = await rooms.open(startAssets(host));
+    const { skills } = await rooms.open(startSkills(host));
     // The agent starts after what it works with, and lends them these.
     const session = (sessionId: string): SessionRuntimeState => agent.session(sessionId);
     const stopWork = (): Promise<void> => agent.abortProvider(CHATGPT_PROVIDER);
@@ -60,6 +62,7 @@ export async function startHost(shell: Shell, system: HostProcess, home = homedi
         canvas,
         knowledge: {
           models: chatgpt.models,
+          skills,
           readMemory: memory.block,
           tools: (state, running) => [
             chatgpt.tool(state, running),
