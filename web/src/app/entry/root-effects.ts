@@ -4,6 +4,7 @@ import { followAgentSessions } from "../../agent/root-listener.ts";
 import { followEntityRefs } from "../../canvas/generation/script/follow-entity-refs.ts";
 import { followLibrary } from "../../generation/library/follow-library.ts";
 import { useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
+import { startPlugins } from "../../plugins/start.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { directImport } from "./direct-import.tsx";
 import { showSaveNotices } from "./save-notices.ts";
@@ -21,6 +22,7 @@ export function useRootEffects() {
   useEffect(() => showSaveNotices(useProjectStore), []);
   useEffect(() => followEntityRefs(), []);
   useEffect(() => followLibrary(), []);
+  useEffect(() => startPlugins(), []);
   useEffect(() => {
     const agent = window.lumavane?.agent;
     if (!agent) return;

@@ -1,6 +1,7 @@
-import { useEffect } from "react";
+import { lazy, Suspense, useEffect } from "react";
 import { Outlet, useMatch } from "react-router";
 import { AgentDock } from "../../agent/panel/agent-dock.tsx";
+import { usePluginManager } from "../../canvas/open/plugin-manager.ts";
 import { SettingsDialog } from "../../pages/settings/settings-dialog.tsx";
 import { HAS_AGENT_BRIDGE } from "../../ui/shared/bridge.ts";
 import { useAccountStore } from "../account-store.ts";
@@ -9,6 +10,8 @@ import { ReleaseNotesModal } from "../release/release-notes-modal.tsx";
 import { useReleaseStore } from "../release/release-store.ts";
 import { AppSidebar } from "./app-sidebar.tsx";
 import { useSlidingSides } from "./use-sliding-sides.ts";
+
+const PluginManager = lazy(() => import("../../plugins/manager/plugin-manager.tsx"));
 
 /** The frame round every page but the not-found page. */
 export function AppLayout() {
@@ -20,6 +23,7 @@ export function AppLayout() {
   }, []);
   const canvasId = useMatch("/canvas/:projectId/:canvasId")?.params.canvasId;
   const { dock, page } = useSlidingSides();
+  const hasPluginManager = usePluginManager((state) => state.wasOpened);
   return (
     <div className="flex h-full">
       <AppSidebar />
@@ -30,6 +34,11 @@ export function AppLayout() {
       <SettingsDialog />
       <ForceUpdateModal />
       <ReleaseNotesModal />
+      {hasPluginManager && (
+        <Suspense>
+          <PluginManager />
+        </Suspense>
+      )}
     </div>
   );
 }

@@ -1,6 +1,7 @@
 import { isAiConfigReady } from "../../generation/config/model-config.ts";
 import { withReferenceImageSession } from "../../generation/references/session.ts";
 import { type ExecutionPlan, resolveExecutionMode } from "../../generation/tasks/plan.ts";
+import { getNodeTypeDefinition, writesBackToSelf } from "../../project/model/node-registry.ts";
 import { isBuiltinNodeType } from "../../project/model/node-types.ts";
 import type { AiConfig, ModelCapability } from "../../types/ai-config.ts";
 import type { CanvasNode, GenerationMode } from "../../types/canvas.ts";
@@ -11,6 +12,7 @@ import { composeNodeRequest } from "./node-request.ts";
 import { type Payload, preparePayload } from "./payload.ts";
 import { generateFilm } from "./results/films.ts";
 import { generateImages } from "./results/images.ts";
+import { fillNodeItself } from "./results/own-picture.ts";
 import { closeStoppedRun, failRun } from "./results/settle.ts";
 import { generateSound } from "./results/sounds.ts";
 import { generateTexts, textToRevise } from "./results/texts.ts";
@@ -40,8 +42,11 @@ export function planExecution(
   }
 }
 
-/** A text that is there already is revised. */
+/** A text that is there already is revised; some nodes say more about what they show. */
 function textToSend({ host, source, prompt }: Run, mode: GenerationMode): string {
+  if (source && writesBackToSelf(source.type)) {
+    return `${getNodeTypeDefinition(source.type)?.useBuiltinPanel?.promptPrefix ?? ""}${prompt.trim()}`;
+  }
   const revised = mode === "text" && textToRevise(source);
   return revised ? host.t("canvas.projectPage.editTextPrompt", { source: revised, prompt }) : prompt;
 }
@@ -104,13 +109,19 @@ export async function generateFromNode(
   const config = withReferenceImageSession(resolveNodeGenerationConfig(host.config(), source, mode));
   const plan = planExecution(host, config, { capability: mode, phase: "first", source });
   if (!plan) return;
+  const isForItself = source !== undefined && writesBackToSelf(source.type);
+  if (isForItself && !prompt.trim()) return;
+  if (isForItself && isFalMediaConfig(config)) {
+    host.notify("error", errorText(host, new Error("fal_target_unsupported")));
+    return;
+  }
 
   const controller = host.aborts.register(nodeId, nodeId);
   const selection = host.getSelection().join();
   const run: Run = { host, services, source, config, plan, prompt, selection, controller, ...options };
   await settleRun(run, async () => {
     const payload = await readRequest(run, nodeId, mode);
-    if (payload && !controller.signal.aborted) await RESULTS[mode](run, payload);
+    if (payload && !controller.signal.aborted) await (isForItself ? fillNodeItself : RESULTS[mode])(run, payload);
   });
   host.aborts.release(nodeId, controller);
 }

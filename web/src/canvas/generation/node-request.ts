@@ -1,5 +1,6 @@
 import type { LibraryAssetResolver } from "../../generation/library/use-library-references.ts";
 import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
+import { writesBackToSelf } from "../../project/model/node-registry.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { CanvasNode, Connection, GenerationMode } from "../../types/canvas.ts";
 import type { ReferenceImage } from "../../types/media.ts";
@@ -50,7 +51,8 @@ export function composeNodeRequest(request: NodeRequest): GenerationRequestConte
   const { nodeId, mode, prompt, config, nodes, connections, resolveAsset } = request;
   const strictReferences = needsStrictReferences(config, mode);
   const node = nodes.find(({ id }) => id === nodeId);
-  const sourceImages = node && mode === "image" ? ownPictures(node, strictReferences) : [];
+  const isAnew = !node || writesBackToSelf(node.type);
+  const sourceImages = !isAnew && mode === "image" ? ownPictures(node, strictReferences) : [];
   const inputsSourceNodeId = inputsSourceOf(request);
   return composeReferenceContext(nodeId, nodes, connections, prompt, {
     strictReferences,

@@ -29,9 +29,11 @@ export function bodyKindOf(node: CanvasNode): BodyKind {
 /** The body of a type that isn't the canvas's own. */
 function ExtensionBody({ node }: { node: CanvasNode }) {
   useNodeTypeRegistryVersion((state) => state.version);
+  const isComplete = useNodeTypeRegistryVersion((state) => state.isComplete);
   const ctx = useNodeContext(node);
   const Content = getNodeTypeDefinition(node.type)?.Content;
-  return Content ? <Content ctx={ctx} /> : <MissingPluginBody type={node.type} />;
+  if (Content) return <Content ctx={ctx} />;
+  return isComplete && <MissingPluginBody type={node.type} />;
 }
 
 function OwnBody(props: TextBodyProps) {

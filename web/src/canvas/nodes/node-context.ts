@@ -1,17 +1,26 @@
 import { useMemo } from "react";
+import { emitCanvasEvent, onCanvasEvent } from "../../generation/shared/canvas-events.ts";
+import { createPluginStorage } from "../../generation/shared/plugin-storage.ts";
 import type { NodeContext } from "../../project/model/node-context.ts";
+import { getNodeTypeOwner } from "../../project/model/node-registry.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
+import { CANVAS_THEME_PALETTE } from "../../ui/theme/canvas-palette.ts";
+import { useThemeStore } from "../../ui/theme/theme-store.ts";
+import { createNodeAi } from "../generation/node-ai.ts";
+import { assetTargetOf } from "../generation/run.ts";
 import { changeNode } from "../open/actions/change-node.ts";
 import { useCanvas, useCanvasState, useZoom } from "../open/canvas-context.ts";
+import { canvasHost } from "../open/canvas-host.ts";
 import type { OpenCanvas } from "../open/open-canvas.ts";
 
 /** What the body, the panel and the toolbar of a node with a type of its own work with. */
 export function createNodeContext(
-  { board, camera }: OpenCanvas,
+  { board, camera, canvasId }: OpenCanvas,
   node: CanvasNode,
-  { scale = camera.get().k, isSelected = false } = {},
+  { scale = camera.get().k, isSelected = false, theme = useThemeStore.getState().theme } = {},
 ): NodeContext {
   const { id } = node;
+  const host = canvasHost(canvasId);
   const neighbours = (from: "fromNodeId" | "toNodeId", to: "fromNodeId" | "toNodeId") =>
     board
       .getState()
@@ -24,8 +33,29 @@ export function createNodeContext(
     },
     scale,
     isSelected,
+    theme: CANVAS_THEME_PALETTE[theme],
+    // Asked for by few nodes, and made for each frame of a zoom.
+    get ai() {
+      return createNodeAi(host);
+    },
+    get storage() {
+      return createPluginStorage(getNodeTypeOwner(node.type));
+    },
+    applyOps: async (ops) => (await import("../agent/apply-agent-ops.ts")).applyAgentOps(canvasId, ops),
+    emit: emitCanvasEvent,
+    on: onCanvasEvent,
+    assetWriteContext(source, nodeId) {
+      const target = assetTargetOf(host, nodeId ?? "");
+      return { ...target, nodeId, source: { ...source, canvasId, nodeId } };
+    },
     updateNode: (patch) => changeNode(board, id, (one) => ({ ...one, ...patch })),
-    updateMetadata: (patch) => changeNode(board, id, (one) => ({ ...one, metadata: { ...one.metadata, ...patch } })),
+    updateMetadata: (patch) =>
+      changeNode(
+        board,
+        id,
+        (one) => ({ ...one, metadata: { ...one.metadata, ...patch } }),
+        typeof patch.content === "string" ? "text" : undefined,
+      ),
     getNode: (other) => board.node(other) ?? null,
     getNodes: () => board.getState().nodes,
     getConnections: () => board.getState().connections,
@@ -45,5 +75,9 @@ export function useNodeContext(node: CanvasNode): NodeContext {
   const canvas = useCanvas();
   const scale = useZoom(stepOf);
   const isSelected = useCanvasState((state) => state.selectedNodeIds.has(node.id));
-  return useMemo(() => createNodeContext(canvas, node, { scale, isSelected }), [canvas, node, scale, isSelected]);
+  const theme = useThemeStore((state) => state.theme);
+  return useMemo(
+    () => createNodeContext(canvas, node, { scale, isSelected, theme }),
+    [canvas, node, scale, isSelected, theme],
+  );
 }

@@ -15,8 +15,11 @@ const renewItem = async (item: ImageItem): Promise<ImageItem> => {
   return content === item.content ? item : { ...item, content };
 };
 
+const OWN_MEDIA = ["image", "video", "audio", "file", "3d"];
+
 async function renewMetadata({ type, metadata }: CanvasNode): Promise<NodeMetadata> {
-  if (!["image", "video", "audio", "file", "3d"].includes(type)) return metadata;
+  // Other types keep texts where these keep an address, unless something of theirs was stored.
+  if (!OWN_MEDIA.includes(type) && !metadata.assetRef && !metadata.storageKey) return metadata;
   const content = metadata.content || metadata.assetRef || metadata.storageKey ? await renewed(metadata) : undefined;
   const images = metadata.images && (await Promise.all(metadata.images.map(renewItem)));
   return {

@@ -14,12 +14,14 @@ export interface AddNodeMenuProps {
   types: readonly { type: string; label: string }[];
   width: number;
   onAdd: (type: string) => void;
+  /** What stands below the types. */
+  footer?: ReactNode;
   /** The button of the bar that opens the menu. */
   children: ReactNode;
 }
 
 /** A menu of node types above a button of the bottom toolbar. */
-export const AddNodeMenu = ({ title, types, width, onAdd, children }: AddNodeMenuProps) => (
+export const AddNodeMenu = ({ title, types, width, onAdd, footer, children }: AddNodeMenuProps) => (
   <DropdownMenu modal={false}>
     <Tooltip text={title}>
       <DropdownMenuTrigger asChild>{children}</DropdownMenuTrigger>
@@ -32,6 +34,7 @@ export const AddNodeMenu = ({ title, types, width, onAdd, children }: AddNodeMen
           {label}
         </DropdownMenuItem>
       ))}
+      {footer}
     </DropdownMenuContent>
   </DropdownMenu>
 );

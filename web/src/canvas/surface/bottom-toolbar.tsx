@@ -8,6 +8,7 @@ import {
   useNodeTypeRegistryVersion,
 } from "../../project/model/node-registry.ts";
 import { cn } from "../../ui/controls/cn.ts";
+import { DropdownMenuItem, DropdownMenuSeparator } from "../../ui/controls/dropdown-menu.tsx";
 import { FOCUS_RING } from "../../ui/controls/focus.ts";
 import { Tooltip } from "../../ui/controls/tooltip.tsx";
 import { type MessageKey, useTranslation } from "../../ui/i18n/runtime.ts";
@@ -15,6 +16,7 @@ import { addNode } from "../open/actions/add-node.ts";
 import { requestUpload } from "../open/actions/import-into-node.ts";
 import { useCanvas, useCanvasState } from "../open/canvas-context.ts";
 import { chooseTool } from "../open/gestures/tool.ts";
+import { openPluginManager } from "../open/plugin-manager.ts";
 import { AddNodeMenu } from "./add-node-menu.tsx";
 
 const OWN_TYPES: readonly { type: string; label: MessageKey }[] = [
@@ -78,6 +80,15 @@ export function CanvasBottomToolbar() {
         types={OWN_TYPES.filter(({ type }) => hasNodeType(type)).map(({ type, label }) => ({ type, label: t(label) }))}
         width={196}
         onAdd={add}
+        footer={
+          <>
+            <DropdownMenuSeparator />
+            <DropdownMenuItem className="gap-2.5" onSelect={openPluginManager}>
+              <Puzzle className="size-4 text-muted-foreground" aria-hidden />
+              {t("canvas.plugins.title")}
+            </DropdownMenuItem>
+          </>
+        }
       >
         <ToolbarButton id="tool-add" icon={Plus} label={t("canvas.toolbar.add")} />
       </AddNodeMenu>

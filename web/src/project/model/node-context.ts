@@ -1,9 +1,40 @@
 import type { ReactNode } from "react";
-import type { CanvasNode, Connection, NodeMetadata } from "../../types/canvas.ts";
+import type { CanvasNode, CanvasOpReceipt, Connection, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
+import type { CanvasPalette } from "../../ui/theme/canvas-palette.ts";
+import type { CanvasAssetTarget } from "../media/project-assets.ts";
+
+interface Asked {
+  /** A channel's id and a model's name, joined by "::"; otherwise the configured one. */
+  model?: string;
+  signal?: AbortSignal;
+}
+interface WithPictures extends Asked {
+  size?: string;
+  /** Addresses of pictures. */
+  references?: readonly string[];
+}
+
+/** The configured models. When one isn't ready, the settings open and the call fails. */
+export interface NodeAi {
+  generateImage(prompt: string, options?: WithPictures & { count?: number }): Promise<{ images: string[] }>;
+  generateVideo(
+    prompt: string,
+    options?: WithPictures & { seconds?: number | string },
+  ): Promise<{ url: string; mimeType: string; width?: number; height?: number; durationMs?: number }>;
+  /** `onDelta` gets each new piece of the answer. */
+  generateText(
+    prompt: string,
+    options?: Asked & { system?: string; onDelta?(piece: string): void },
+  ): Promise<{ text: string }>;
+  listModels(capability: GenerationMode): Promise<{ value: string; label: string }[]>;
+  defaultModel(capability: GenerationMode): Promise<string>;
+}
 
 /** What the canvas page gives to the body, the panel and the toolbar of a node with a type of its own. */
 export interface NodeContext {
   readonly node: CanvasNode;
+  /** The colours of the canvas. */
+  readonly theme: CanvasPalette;
   /** The zoom of the canvas. */
   readonly scale: number;
   /** Always false for panels and toolbars. */
@@ -15,6 +46,20 @@ export interface NodeContext {
   getConnections(): readonly Connection[];
   getUpstream(): CanvasNode[];
   getDownstream(): CanvasNode[];
+  /** Changes the canvas as one step of undo; each operation gets a receipt. */
+  applyOps(ops: readonly object[]): Promise<CanvasOpReceipt[]>;
+  /** Events among plug-ins, and those of the canvas itself. */
+  emit(name: string, payload?: unknown): void;
+  on(name: string, handler: (payload: unknown) => void): () => void;
+  readonly ai: NodeAi;
+  /** Shared by all nodes of one plug-in. */
+  readonly storage: {
+    get(key: string): Promise<unknown>;
+    set(key: string, value: unknown): Promise<void>;
+    remove(key: string): Promise<void>;
+  };
+  /** Where a medium belongs that a node wants to keep. */
+  assetWriteContext(source: CanvasAssetTarget["source"], nodeId?: string): CanvasAssetTarget;
   open3dPreview(): void;
   openPanel(): void;
   closePanel(): void;

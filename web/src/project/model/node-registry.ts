@@ -34,31 +34,48 @@ export interface NodeTypeDefinition {
   onDoubleClick?(ctx: NodeContext): boolean;
 }
 
-const definitions = new Map<string, NodeTypeDefinition>();
-const owners = new Map<string, string>();
+interface Registration {
+  owner: string;
+  definition: NodeTypeDefinition;
+}
+/** The last one of a type counts; when its owner goes, the one before it holds again. */
+const registrations = new Map<string, Registration[]>();
+const registrationOf = (type: string): Registration | undefined => registrations.get(type)?.at(-1);
 
-/** Rises with every change of the registry; whoever lists node types subscribes to it. */
-export const useNodeTypeRegistryVersion = create<{ version: number }>()(() => ({ version: 0 }));
+interface Registry {
+  /** Rises with every change; whoever lists node types subscribes to it. */
+  version: number;
+  /** False while plug-ins are being started: a type that isn't known yet may still come. */
+  isComplete: boolean;
+}
+export const useNodeTypeRegistryVersion = create<Registry>()(() => ({ version: 0, isComplete: true }));
 const raiseVersion = () => useNodeTypeRegistryVersion.setState(({ version }) => ({ version: version + 1 }));
 
 export function registerNodeTypes(types: readonly NodeTypeDefinition[], owner: string = BUILTIN_OWNER): void {
   for (const definition of types) {
-    definitions.set(definition.type, definition);
-    owners.set(definition.type, owner);
+    const others = (registrations.get(definition.type) ?? []).filter((one) => one.owner !== owner);
+    registrations.set(definition.type, [...others, { owner, definition }]);
   }
   raiseVersion();
 }
 
 export function unregisterNodeTypes(owner: string): void {
-  for (const [type, registrant] of [...owners]) {
-    if (registrant !== owner) continue;
-    definitions.delete(type);
-    owners.delete(type);
+  for (const [type, known] of [...registrations]) {
+    const others = known.filter((one) => one.owner !== owner);
+    if (others.length > 0) registrations.set(type, others);
+    else registrations.delete(type);
   }
   raiseVersion();
 }
 
-export const getNodeTypeDefinition = (type: string): NodeTypeDefinition | undefined => definitions.get(type);
-export const getNodeTypeOwner = (type: string): string => owners.get(type) ?? BUILTIN_OWNER;
-export const listNodeTypeDefinitions = (): NodeTypeDefinition[] => [...definitions.values()];
-export const hasNodeType = (type: string): boolean => definitions.has(type);
+export const getNodeTypeDefinition = (type: string): NodeTypeDefinition | undefined => registrationOf(type)?.definition;
+export const getNodeTypeOwner = (type: string): string => registrationOf(type)?.owner ?? BUILTIN_OWNER;
+export const listNodeTypeDefinitions = (): NodeTypeDefinition[] =>
+  [...registrations.values()].flatMap((known) => known.at(-1)?.definition ?? []);
+export const hasNodeType = (type: string): boolean => registrations.has(type);
+
+/** Whether the panel of such a node makes one picture, for the node itself. */
+export function writesBackToSelf(type: string): boolean {
+  const panel = getNodeTypeDefinition(type)?.useBuiltinPanel;
+  return panel?.mode === "image" && panel.writeBackToSelf === true;
+}

@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { getNodeTypeDefinition } from "../../../project/model/node-registry.ts";
+import { isBuiltinNodeType } from "../../../project/model/node-types.ts";
 import type { CanvasNode } from "../../../types/canvas.ts";
 import { useCanvas } from "../../open/canvas-context.ts";
 import { revealPanel } from "../../open/view/reveal-panel.ts";
@@ -16,8 +17,9 @@ export function NodePanel({ node }: { node: CanvasNode }) {
     if (freshNodeId === node.id) revealPanel(canvas, node.id);
   }, [canvas, node.id]);
   const definition = getNodeTypeDefinition(node.type);
+  const isMissing = !definition && !isBuiltinNodeType(node.type);
   const OwnPanel = definition?.Panel;
-  if (node.type === "group" || definition?.hidePanel) return null;
+  if (node.type === "group" || definition?.hidePanel || isMissing) return null;
   return (
     <div className="node-panel" data-canvas-no-zoom>
       {OwnPanel ? (

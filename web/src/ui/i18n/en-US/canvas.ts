@@ -682,6 +682,8 @@ export const canvas: Texts<typeof zh> = {
     movableTitle: "Move mode is active. Click to switch to Interaction mode and operate the node content.",
     move: "Move",
     interact: "Interact",
+    switchedOff: "The program stopped while “{{name}}” was starting. The plugin is off now; you can turn it on again in “Node plugins”.",
+    broken: "The plugin has an error",
   },
   promptPanel: {
     video: "Describe the video you want to generate",

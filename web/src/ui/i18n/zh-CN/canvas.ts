@@ -670,6 +670,8 @@ export const canvas = {
     movableTitle: "当前为移动模式。点击切换到交互模式，可操作节点内容。",
     move: "移动",
     interact: "交互",
+    switchedOff: "上次启动插件“{{name}}”时程序停止了响应，已将其关闭。可在“节点插件”中重新启用。",
+    broken: "插件出错",
   },
   promptPanel: {
     video: "描述你想生成的视频",

@@ -1,0 +1,34 @@
+import type { NodeContext, NodeToolbarItem } from "./types.ts";
+
+export const contentOf = ({ node }: NodeContext): string => node.metadata.content ?? "";
+
+/** The texts that flow into a node, one below the other. */
+export const upstreamText = (ctx: NodeContext): string =>
+  ctx
+    .getUpstream()
+    .flatMap(({ metadata }) => metadata.content || [])
+    .join("\n");
+
+/** A pointer at work inside a node neither drags it nor moves the canvas. */
+export const KEEPS_POINTER = {
+  "data-canvas-no-zoom": "",
+  onMouseDown: (event: { stopPropagation(): void }) => event.stopPropagation(),
+  onPointerDown: (event: { stopPropagation(): void }) => event.stopPropagation(),
+  onWheel: (event: { stopPropagation(): void }) => event.stopPropagation(),
+};
+
+/** Switches between the source of a node and what it shows. */
+export function editToggle(ctx: NodeContext, id: string, source: string): NodeToolbarItem {
+  const isEditing = ctx.node.metadata.editing === true;
+  return {
+    id,
+    label: isEditing ? "预览" : "编辑",
+    icon: isEditing ? "👁" : "✎",
+    title: isEditing ? "预览渲染结果" : `编辑 ${source} 源码`,
+    active: isEditing,
+    onClick: () => ctx.updateMetadata({ editing: !isEditing }),
+  };
+}
+
+/** For the `ref` of a field that opens because the user wants to write. */
+export const takeFocus = (field: HTMLElement | null): void => field?.focus({ preventScroll: true });

@@ -1,0 +1,29 @@
+import { buildImageMetadata } from "../../../project/model/node-metadata.ts";
+import { withMetadata } from "../../../project/model/node-results.ts";
+import { makePicture } from "../make-media.ts";
+import type { Payload } from "../payload.ts";
+import { type Run, updateNode } from "../run.ts";
+
+/** Makes one picture and shows it in the node that it was asked for, such as a panorama. */
+export async function fillNodeItself(run: Run, payload: Payload): Promise<void> {
+  const { host, source, config, controller, onPlaced, onStarted } = run;
+  if (!source) return;
+  const { id } = source;
+  const prompt = run.prompt.trim();
+  run.resultId = id;
+  updateNode(host, id, (node) => withMetadata(node, { prompt, status: "loading", errorDetails: undefined }));
+  onPlaced?.(id);
+  onStarted?.({ nodeId: id, taskIds: [] });
+  const picture = await makePicture(run, payload, id);
+  if (controller.signal.aborted) return;
+  updateNode(host, id, (node) =>
+    withMetadata(node, {
+      ...buildImageMetadata(picture),
+      prompt,
+      model: config.model,
+      status: "success",
+      errorDetails: undefined,
+    }),
+  );
+  host.openPanel(null);
+}

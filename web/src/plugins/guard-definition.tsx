@@ -1,0 +1,71 @@
+import { Component, type ComponentType, type ErrorInfo, type ReactNode } from "react";
+import type { NodeTypeDefinition } from "../project/model/node-registry.ts";
+import { translate } from "../ui/i18n/runtime.ts";
+
+/** What a plug-in's component draws, or the reason why it can't. */
+class Guard extends Component<{ pluginId: string; children: ReactNode }, { error?: unknown }> {
+  override state: { error?: unknown } = {};
+  static getDerivedStateFromError(error: unknown) {
+    return { error: error ?? true };
+  }
+  override componentDidCatch(error: unknown, { componentStack }: ErrorInfo) {
+    console.error("[plugin]", this.props.pluginId, error, componentStack);
+  }
+  override render() {
+    const { error } = this.state;
+    if (error === undefined) return this.props.children;
+    return (
+      <div className="flex h-full flex-col items-center justify-center gap-1 p-4 text-center text-muted-foreground text-xs">
+        <span className="text-danger">{translate("canvas.plugins.broken")}</span>
+        <span className="line-clamp-3 break-words">{error instanceof Error ? error.message : String(error)}</span>
+      </div>
+    );
+  }
+}
+
+/** A component of its own for each activation: what failed once is drawn anew after the plug-in was mended. */
+const guardedComponent = <P extends object>(pluginId: string, Own: ComponentType<P>): ComponentType<P> =>
+  function PluginPart(props: P) {
+    return (
+      <Guard pluginId={pluginId}>
+        <Own {...props} />
+      </Guard>
+    );
+  };
+
+/** The canvas calls these while it draws: a plug-in's mistake may cost its own node, never the canvas. */
+export function guardDefinition(definition: NodeTypeDefinition, pluginId: string): NodeTypeDefinition {
+  const told = new Set<string>();
+  const tell = (name: string, error: unknown) => {
+    if (!told.has(name)) console.error("[plugin]", pluginId, definition.type, name, error);
+    told.add(name);
+  };
+  const guarded = <A extends unknown[], R>(name: string, call: ((...args: A) => R) | undefined, otherwise: R) =>
+    call &&
+    ((...args: A): R => {
+      try {
+        return call.apply(definition, args);
+      } catch (error) {
+        tell(name, error);
+        return otherwise;
+      }
+    });
+  const { Content, Panel } = definition;
+  const items = guarded("toolbar", definition.toolbar, []);
+  return {
+    ...definition,
+    ...(Content && { Content: guardedComponent(pluginId, Content) }),
+    ...(Panel && { Panel: guardedComponent(pluginId, Panel) }),
+    ...(items && {
+      toolbar: (ctx) =>
+        (items(ctx) ?? []).map((item) => ({
+          ...item,
+          onClick: guarded(`toolbar ${item.id}`, item.onClick, undefined) ?? (() => {}),
+        })),
+    }),
+    forceInteractive: guarded("forceInteractive", definition.forceInteractive, false),
+    keepAspectRatio: guarded("keepAspectRatio", definition.keepAspectRatio, false),
+    resource: guarded("resource", definition.resource, null),
+    onDoubleClick: guarded("onDoubleClick", definition.onDoubleClick, false),
+  };
+}
