@@ -14,6 +14,10 @@ import { maskPixels } from "./mask-pixels.ts";
 import { cropBox, gridBoxes, upscaleSteps, upscaleTargetSize } from "./pixels.ts";
 import { decodeSmall } from "./small-decode.ts";
 
+const WHITE = 0xffffffff;
+/** Rows of a mask that are drawn at once. */
+const STRIP = 128;
+
 type Drawable = ImageBitmap | OffscreenCanvas;
 
 function surfaceOf({ width, height }: Size) {
@@ -82,10 +86,18 @@ async function cover(source: ImageSource, edge: number): Promise<Blob> {
 }
 
 async function mask(task: ImageTask<"mask">): Promise<Blob | null> {
-  const pixels = maskPixels(task, task.strokes);
-  if (!pixels) return null;
+  const { width, height, strokes } = task;
+  const opaque = maskPixels(task, strokes);
+  if (!opaque) return null;
   const { surface, context } = surfaceOf(task);
-  context.putImageData(new ImageData(new Uint8ClampedArray(pixels.buffer), task.width, task.height), 0, 0);
+  // Strip by strip: another copy of a photograph's size would take longer than all the rest.
+  const strip = new ImageData(width, STRIP);
+  const colors = new Uint32Array(strip.data.buffer);
+  for (let top = 0; top < height; top += STRIP) {
+    const start = top * width;
+    for (let i = 0; i < colors.length; i += 1) colors[i] = opaque[start + i] ? WHITE : 0;
+    context.putImageData(strip, 0, top);
+  }
   return (await finish(surface)).blob;
 }
 

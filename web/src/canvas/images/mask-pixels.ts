@@ -1,7 +1,7 @@
 import type { Point, Size } from "../../types/canvas.ts";
 import type { MaskStroke } from "./contract.ts";
 
-const KEPT = 0xffffffff;
+const KEPT = 255;
 const PAINTED = 0;
 
 /** The part of a row in which `low <= slope * x + start <= high`. */
@@ -35,11 +35,11 @@ function rowSpan(y: number, a: Point, b: Point, radius: number): [number, number
 }
 
 /**
- * The pixels of a mask, white where the picture stays and transparent where it was painted; nothing when no paint is
- * left. A pixel is painted or not: with soft edges, a dot that was erased in place would leave a ring.
+ * How opaque each pixel of a mask is: wholly where the picture stays, not at all where it was painted. Nothing when no
+ * paint is left. A pixel is painted or not: with soft edges, a dot that was erased in place would leave a ring.
  */
-export function maskPixels({ width, height }: Size, strokes: readonly MaskStroke[]): Uint32Array<ArrayBuffer> | null {
-  const pixels = new Uint32Array(width * height).fill(KEPT);
+export function maskPixels({ width, height }: Size, strokes: readonly MaskStroke[]): Uint8Array | null {
+  const pixels = new Uint8Array(width * height).fill(KEPT);
   for (const { mode, size, points } of strokes) {
     const radius = size / 2;
     points.forEach((to, i) => {
