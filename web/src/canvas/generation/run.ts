@@ -4,6 +4,7 @@ import type { CanvasAssetTarget } from "../../project/media/project-assets.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
+import { scriptSourceOfNode } from "./script/script-source.ts";
 import type { GenerationServices } from "./services.ts";
 
 /** A run that has begun for good: its result waits on the canvas. */
@@ -62,5 +63,5 @@ export const assetTargetOf = (host: CanvasHost, nodeId: string): CanvasAssetTarg
   workspacePath: host.workspacePath(),
   canvasId: host.canvasId,
   nodeId,
-  source: { type: "generated", canvasId: host.canvasId, nodeId },
+  source: { type: "generated", ...scriptSourceOfNode(host.getNodes(), nodeId), canvasId: host.canvasId, nodeId },
 });

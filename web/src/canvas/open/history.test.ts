@@ -1,5 +1,9 @@
 import { afterEach, expect, test, vi } from "vitest";
+import { createDefaultScript, createScriptShot, renumberShots } from "../../lib/script/record.ts";
+import { addShotVideoVersion, promoteShotVideoVersion } from "../../lib/script/shot-nodes.ts";
+import { scriptOf, withScript } from "../../project/model/script-node.ts";
 import type { CanvasNode, NodeMetadata } from "../../types/canvas.ts";
+import type { ScriptOutput } from "../../types/script.ts";
 import { changeMetadata } from "./actions/change-node.ts";
 import { createBoard } from "./board.ts";
 import { createCanvasHistory } from "./history.ts";
@@ -150,4 +154,40 @@ test("nodes that a run adds stay when an earlier step is undone", () => {
   expect(canvas.x("a")).toBe(0);
   expect(canvas.board.node("result")).toBeDefined();
   expect(canvas.board.getState().connections).toHaveLength(1);
+});
+
+test("films that a script gets don't keep its shots, moods and chosen versions from coming back", () => {
+  const shots = ["one", "two", "three"].map((shotId, index) => createScriptShot(index + 1, { shotId }));
+  const shotVideoVersions = { two: addShotVideoVersion([{ nodeId: "old", no: 1 }], "newer") };
+  const script = { ...createDefaultScript(), output: { status: "idle" as const, shots, shotVideoVersions } };
+  const canvas = open([{ ...node("s", 0, { script }), type: "script" }]);
+  const output = () => scriptOf(canvas.board.node("s"))?.output as ScriptOutput;
+  const change = (by: "edit" | "settle", patch: (output: ScriptOutput) => Partial<ScriptOutput>) => {
+    canvas.board[by](({ nodes }) => ({
+      nodes: withScript(nodes, "s", (now) => ({ ...now, output: { ...now.output, ...patch(now.output) } })),
+    }));
+    vi.advanceTimersByTime(200);
+  };
+  change("edit", ({ shots }) => ({ shots: shots.map((shot) => (shot.no === 1 ? { ...shot, mood: "calm" } : shot)) }));
+  change("edit", ({ shotVideoVersions }) => ({
+    shotVideoVersions: { two: promoteShotVideoVersion(shotVideoVersions?.two, "old") ?? [] },
+  }));
+  change("edit", ({ shots }) => ({ shots: renumberShots(shots.filter(({ no }) => no === 2)) }));
+  change("settle", ({ shotVideoVersions }) => ({
+    expandedShotNodes: { one: "film" },
+    shotVideoVersions: { ...shotVideoVersions, one: addShotVideoVersion(undefined, "film") },
+  }));
+  const seen = () => [
+    output().shots.map(({ no, mood }) => `${no}${mood}`),
+    output().shotVideoVersions?.two?.[0]?.nodeId,
+  ];
+  expect(seen()).toEqual([["1"], "old"]);
+  canvas.history.undo();
+  expect(seen()).toEqual([["1calm", "2", "3"], "old"]);
+  canvas.history.undo();
+  canvas.history.undo();
+  expect(seen()).toEqual([["1", "2", "3"], "newer"]);
+  expect(output().expandedShotNodes).toEqual({ one: "film" });
+  canvas.history.redo();
+  expect([seen()[0], output().shotVideoVersions?.one]).toEqual([["1calm", "2", "3"], [{ nodeId: "film", no: 1 }]]);
 });

@@ -2,6 +2,8 @@ import type { CanvasNode, Connection, ImageItem, NodeMetadata, TextItem } from "
 import { isActiveRemoteStatus } from "../../types/remote-task.ts";
 import { type CanvasContent, CONTENT_FIELDS } from "./board.ts";
 import { compareNodes } from "./node-changes.ts";
+import { type FieldRebase, rebaseFields } from "./rebase-fields.ts";
+import { rebaseScript } from "./rebase-script.ts";
 
 type Item = ImageItem | TextItem;
 
@@ -28,18 +30,13 @@ function rebaseItems(own: readonly Item[], before: readonly Item[], after: reado
   return [...kept, ...after.filter((item) => !old.has(item.id) && !known.has(item.id))];
 }
 
-function rebaseMetadata(own: NodeMetadata, before: NodeMetadata, after: NodeMetadata): NodeMetadata {
-  const result = { ...own };
-  for (const field of new Set([...Object.keys(before), ...Object.keys(after)])) {
-    if (before[field] === after[field]) continue;
-    const lists = [own[field], before[field], after[field]];
-    if ((field === "images" || field === "texts") && lists.every(Array.isArray) && own[field] !== before[field]) {
-      result[field] = rebaseItems(lists[0] as Item[], lists[1] as Item[], lists[2] as Item[]) as never;
-    } else if (field in after) result[field] = after[field];
-    else delete result[field];
-  }
-  return result;
-}
+/** Lists that weren't there yet are taken as a whole. */
+const rebaseList = (own: unknown, before: unknown, after: unknown) =>
+  ([own, before, after].every(Array.isArray)
+    ? rebaseItems(own as Item[], before as Item[], after as Item[])
+    : after) as never;
+
+const METADATA: FieldRebase<NodeMetadata> = { images: rebaseList, texts: rebaseList, script: rebaseScript };
 
 function rebaseNode(own: CanvasNode, before: CanvasNode, after: CanvasNode): CanvasNode {
   if (own === before) return after;
@@ -54,7 +51,7 @@ function rebaseNode(own: CanvasNode, before: CanvasNode, after: CanvasNode): Can
     },
     width: after.width === before.width ? own.width : after.width,
     height: after.height === before.height ? own.height : after.height,
-    metadata: rebaseMetadata(own.metadata, before.metadata, after.metadata),
+    metadata: rebaseFields(own.metadata, before.metadata, after.metadata, { inner: METADATA }),
   };
 }
 

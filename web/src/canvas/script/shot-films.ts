@@ -1,9 +1,25 @@
-import { existingShotVideoVersions, promoteShotVideoVersion } from "../../lib/script/shot-nodes.ts";
-import { withScript } from "../../project/model/script-node.ts";
+import { isAtWork } from "../../lib/script/node-picture.ts";
+import {
+  addShotVideoVersion,
+  existingShotVideoVersions,
+  promoteShotVideoVersion,
+  shotAudioNodeIds,
+} from "../../lib/script/shot-nodes.ts";
+import { scriptOf, withScript } from "../../project/model/script-node.ts";
 import type { CanvasNode, NodeMetadata } from "../../types/canvas.ts";
 import type { ScriptOutput } from "../../types/script.ts";
-import type { RunOptions } from "../generation/run.ts";
+import { generateFromNode, planExecution } from "../generation/generate-node.ts";
+import { connectionBetween } from "../generation/lineage.ts";
+import { errorText, findNode, type RunOptions } from "../generation/run.ts";
+import { isEmptyPlace, withComingNode } from "../generation/script/coming-node.ts";
+import { placeEntityPictures } from "../generation/script/entity-pictures.ts";
+import { resolveNodeGenerationConfig } from "../node-settings/node-config.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
+import { filmReferences, linesInto, readyFrame } from "./film-input.ts";
+import { createFilmNode } from "./film-node.ts";
+import { entitiesOfShots, type FoundShot, findShot, isConfirmed, withOutput } from "./script-shot.ts";
+import { placeSounds, readSounds } from "./shot-sounds.ts";
+import { expectForShot } from "./shots-at-work.ts";
 
 export interface ShotFilm {
   /** The version's number, which is never used again. */
@@ -45,19 +61,94 @@ export function switchShotFilm(host: CanvasHost, scriptNodeId: string, shotId: s
 }
 
 export interface ShotFilmOptions extends Omit<RunOptions, "title"> {
-  /** Settings of this film alone. By default it is made as the shot's last one, the first as the script says. */
+  /** All settings of this film. By default it is made as the shot's last one, the first as the script says. */
   settings?: NodeMetadata;
 }
+
+/** Notes a film as the current one of its shot. */
+const noteFilm = (host: CanvasHost, scriptNodeId: string, shotId: string, filmId: string): void =>
+  host.setNodes((nodes) =>
+    withOutput(nodes, scriptNodeId, ({ expandedShotNodes, shotVideoVersions }) => {
+      const before = expandedShotNodes?.[shotId];
+      const versions = shotVideoVersions?.[shotId] ?? (before ? addShotVideoVersion([], before) : []);
+      const next = promoteShotVideoVersion(versions, filmId) ?? addShotVideoVersion(versions, filmId);
+      return {
+        expandedShotNodes: { ...expandedShotNodes, [shotId]: filmId },
+        shotVideoVersions: { ...shotVideoVersions, [shotId]: next },
+      };
+    }),
+  );
 
 /**
  * Makes a film of a confirmed shot: its first one, or another version, which is the current one at once. Whatever
  * prevents it is told to the user. It never fails.
  */
 export async function generateShotFilm(
-  _host: CanvasHost,
-  _scriptNodeId: string,
-  _shotId: string,
-  _options: ShotFilmOptions = {},
+  host: CanvasHost,
+  scriptNodeId: string,
+  shotId: string,
+  { onPlaced, ...options }: ShotFilmOptions = {},
 ): Promise<void> {
-  throw new Error("not built yet");
+  const found = findShot(host, scriptNodeId, shotId);
+  if (!found || !isConfirmed(found.shot)) return;
+  const before = findNode(host, found.script.output.expandedShotNodes?.[shotId] ?? "");
+  if (before && isAtWork(before)) return;
+  const release = expectForShot("films", host.canvasId, scriptNodeId, shotId);
+  if (!release) return;
+  const placed = (filmId: string) => {
+    noteFilm(host, scriptNodeId, shotId, filmId);
+    release();
+    onPlaced?.(filmId);
+  };
+  try {
+    await makeFilm(host, found, before, { ...options, onPlaced: placed });
+  } catch (error) {
+    host.notify("error", errorText(host, error));
+  } finally {
+    release();
+  }
+}
+
+async function makeFilm(
+  host: CanvasHost,
+  { node: scriptNode, script, shot }: FoundShot,
+  before: CanvasNode | undefined,
+  { settings, ...options }: ShotFilmOptions,
+): Promise<void> {
+  const hasFrame = () => readyFrame(host.getNodes(), script, shot.shotId) !== undefined;
+  if (script.template?.storyboardFirst && !hasFrame()) {
+    host.notify("warning", host.t("canvas.scriptCompose.waitStoryboard"));
+    return;
+  }
+  const fresh = createFilmNode({ scriptNode, script, shot, nodes: host.getNodes(), before, settings });
+  // A place that was made for the film and is still empty takes it.
+  const isPlace = before !== undefined && isEmptyPlace(before);
+  const { id, position } = isPlace ? before : fresh;
+  const film = { ...fresh, id, position };
+  const config = resolveNodeGenerationConfig(host.config(), film, "video");
+  if (!planExecution(host, config, { capability: "video", phase: "first" })) return;
+
+  if (!hasFrame()) await placeEntityPictures(host, scriptNode.id, entitiesOfShots([shot]));
+  const urls = await readSounds([shot], host.getNodes());
+  host.setNodes((now) => {
+    const output = scriptOf(now.find((node) => node.id === scriptNode.id))?.output ?? script.output;
+    const { nodes, bindings } = placeSounds(now, output, [shot], { urls, besideOf: () => film });
+    return withOutput(nodes, scriptNode.id, () => ({ shotAudioNodes: bindings }));
+  });
+
+  const nodes = host.getNodes();
+  const sounds = scriptOf(findNode(host, scriptNode.id))?.output.shotAudioNodes;
+  const references = filmReferences(nodes, script, shot, sounds);
+  const lines = isPlace
+    ? linesInto(id, references, {
+        nodes,
+        connections: host.getConnections(),
+        sounds: shotAudioNodeIds(shot, sounds, shot.shotId),
+      }).kept
+    : [
+        before ? { ...connectionBetween(before.id, id), lineage: true } : connectionBetween(scriptNode.id, id),
+        ...references.map((reference) => connectionBetween(reference, id)),
+      ];
+  const { title } = film;
+  await generateFromNode(withComingNode(host, film, lines), id, "video", shot.finalPrompt ?? "", { ...options, title });
 }

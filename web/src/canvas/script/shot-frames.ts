@@ -1,24 +1,84 @@
-import type { StoryboardOptions } from "../generation/script/storyboard.ts";
+import { useAssetLibraryStore } from "../../generation/library/asset-library-store.ts";
+import { nodeMediaBlob } from "../../generation/library/library-assets.ts";
+import { storeCanvasImage } from "../../project/media/project-assets.ts";
+import { createCanvasNode } from "../../project/model/node-factory.ts";
+import { buildImageMetadata } from "../../project/model/node-metadata.ts";
+import { fitSizeInBox } from "../../project/model/node-size.ts";
+import type { NodeMetadata } from "../../types/canvas.ts";
+import { connectionBetween } from "../generation/lineage.ts";
+import { freeSpotBelow } from "../generation/results/result-node.ts";
+import { assetTargetOf, findNode } from "../generation/run.ts";
+import { frameSpot, generateShotStoryboard, type StoryboardOptions } from "../generation/script/storyboard.ts";
+import { measureImage } from "../images/image-work.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
+import { findShot, withOutput } from "./script-shot.ts";
+import { expectForShot } from "./shots-at-work.ts";
+
+/** Services take a few pictures at a time more kindly than all at once. */
+const PAUSE_MS = 800;
 
 export type FrameSource = { kind: "canvas"; nodeId: string } | { kind: "library"; assetId: string };
 
-/** Makes a copy of a picture the storyboard image of a shot. Fails when the picture can't be read. */
-export async function pickShotFrame(
-  _host: CanvasHost,
-  _scriptNodeId: string,
-  _shotId: string,
-  _source: FrameSource,
-): Promise<void> {
-  throw new Error("not built yet");
+function mediumOf(host: CanvasHost, source: FrameSource): NodeMetadata | undefined {
+  if (source.kind === "canvas") return findNode(host, source.nodeId)?.metadata;
+  const asset = useAssetLibraryStore.getState().assets.find(({ id }) => id === source.assetId);
+  if (asset?.kind !== "image") return undefined;
+  const { dataUrl: content, storageKey, assetRef = asset.metadata?.storageRef } = asset.data;
+  return { content, storageKey, assetRef };
 }
 
-/** Makes the storyboard images of shots, one after the other; all of them count as being made from now on. */
-export async function generateShotFrames(
-  _host: CanvasHost,
-  _scriptNodeId: string,
-  _shotIds: readonly string[],
-  _options: StoryboardOptions = {},
+/** Makes a copy of a picture the storyboard image of a shot. Fails when the picture can't be read. */
+export async function pickShotFrame(
+  host: CanvasHost,
+  scriptNodeId: string,
+  shotId: string,
+  source: FrameSource,
 ): Promise<void> {
-  throw new Error("not built yet");
+  const medium = mediumOf(host, source);
+  const file = medium && (await nodeMediaBlob(medium));
+  if (!file) throw new Error("Storyboard image unavailable");
+  const target = assetTargetOf(host, scriptNodeId);
+  const place = { type: "derived", canvasId: host.canvasId, scriptNodeId, shotId, role: "storyboard" } as const;
+  const stored = await storeCanvasImage(file, { ...target, source: place }, await measureImage(file));
+  const found = findShot(host, scriptNodeId, shotId);
+  if (!found) throw new Error("Storyboard shot unavailable");
+  const { node: scriptNode, shot } = found;
+  const metadata = { ...buildImageMetadata(stored), shotStoryboardRef: { scriptNodeId, shotId } };
+  const size = fitSizeInBox(stored.width ?? 0, stored.height ?? 0);
+  const title = host.t("canvas.scriptCompose.sbImageTitle", { no: shot.no });
+  const frame = { ...createCanvasNode("image", { x: 0, y: 0 }, metadata), ...size, title };
+  host.edit(({ nodes, connections }) => {
+    const position = freeSpotBelow(frameSpot(scriptNode), size, nodes);
+    const noted = withOutput(nodes, scriptNodeId, ({ storyboardNodes }) => ({
+      storyboardNodes: { ...storyboardNodes, [shotId]: frame.id },
+    }));
+    return {
+      nodes: [...noted, { ...frame, position }],
+      connections: [...connections, connectionBetween(scriptNodeId, frame.id)],
+    };
+  });
+}
+
+/**
+ * Makes the storyboard images of shots, one after the other, and tells how many. All of them count as being made from
+ * now on; those that do already are left out.
+ */
+export async function generateShotFrames(
+  host: CanvasHost,
+  scriptNodeId: string,
+  shotIds: readonly string[],
+  options: StoryboardOptions = {},
+): Promise<void> {
+  const waiting = shotIds.flatMap((shotId) => {
+    const release = expectForShot("frames", host.canvasId, scriptNodeId, shotId);
+    return release ? [{ shotId, release }] : [];
+  });
+  if (waiting.length === 0) return;
+  host.notify("info", host.t("canvas.scriptCompose.sbBatchQueued", { count: waiting.length }));
+  const runs = waiting.map(async ({ shotId, release }, index) => {
+    await new Promise((resolve) => setTimeout(resolve, index * PAUSE_MS));
+    await generateShotStoryboard(host, scriptNodeId, shotId, { ...options, onPlaced: release });
+    release();
+  });
+  await Promise.all(runs);
 }

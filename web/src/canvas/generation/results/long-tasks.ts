@@ -3,6 +3,7 @@ import type { RemoteMediaTask } from "../../../types/remote-task.ts";
 import { translate } from "../../../ui/i18n/runtime.ts";
 import type { Payload } from "../payload.ts";
 import { errorText, type Run, updateNode } from "../run.ts";
+import { scriptSourceOfNode } from "../script/script-source.ts";
 import { settleSource } from "./settle.ts";
 
 export interface LongTasks {
@@ -46,6 +47,7 @@ export async function runLongTasks(
         audioReferences: context.referenceAudios,
         videoReferences: context.referenceVideos,
         preparedGeneration: prepared,
+        scriptSource: scriptSourceOfNode(host.getNodes(), nodeId),
         target: {
           projectId: host.projectId(),
           canvasId: host.canvasId,

@@ -1,7 +1,14 @@
+import { pictureFileOf } from "../../../lib/script/node-picture.ts";
 import type { CanvasNode, Connection } from "../../../types/canvas.ts";
 import type { CanvasHost } from "../../open/host-contract.ts";
 import { freeSpotBelow } from "../results/result-node.ts";
 import { findNode } from "../run.ts";
+
+/** A place that an earlier run left empty is used again. One that a service may still have something for isn't. */
+export function isEmptyPlace({ metadata }: CanvasNode): boolean {
+  const { content, remoteTask, images = [] } = metadata;
+  return !content && !pictureFileOf(metadata) && !remoteTask && images.every((item) => !item.remoteTask);
+}
 
 /**
  * The canvas as if a node with its connections stood on it already. It comes there with the first thing that its run

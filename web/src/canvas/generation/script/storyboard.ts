@@ -1,10 +1,10 @@
 import { imageGenMetadataPatch } from "../../../lib/script/generation-templates.ts";
-import { isAtWork, pictureFileOf } from "../../../lib/script/node-picture.ts";
+import { isAtWork } from "../../../lib/script/node-picture.ts";
 import { buildStoryboardPrompt } from "../../../lib/script/prompts.ts";
 import { applyNodeConfigPatch, createCanvasNode } from "../../../project/model/node-factory.ts";
 import { scriptOf, withScript } from "../../../project/model/script-node.ts";
 import { useScriptEntityStore } from "../../../project/store/script-entity-store.ts";
-import type { CanvasNode, NodeMetadata } from "../../../types/canvas.ts";
+import type { CanvasNode, NodeMetadata, Point } from "../../../types/canvas.ts";
 import type { ScriptRecord, ScriptShot } from "../../../types/script.ts";
 import { resolveNodeGenerationConfig } from "../../node-settings/node-config.ts";
 import type { CanvasHost } from "../../open/host-contract.ts";
@@ -12,10 +12,10 @@ import { generateFromNode, planExecution } from "../generate-node.ts";
 import { connectionBetween } from "../lineage.ts";
 import { GAP } from "../results/result-node.ts";
 import { errorText, findNode, type RunOptions } from "../run.ts";
-import { withComingNode } from "./coming-node.ts";
+import { isEmptyPlace, withComingNode } from "./coming-node.ts";
 import { entityPictureNodes, placeEntityPictures } from "./entity-pictures.ts";
 
-/** How far below the top of its script the storyboard images of a script begin. */
+/** How far below the top of a script its storyboard images begin. */
 const BELOW_TOP = 520;
 
 export interface StoryboardOptions extends Omit<RunOptions, "title"> {
@@ -23,19 +23,18 @@ export interface StoryboardOptions extends Omit<RunOptions, "title"> {
   settings?: NodeMetadata;
 }
 
-/** A place that an earlier run left empty is used again. One that a service may still have something for isn't. */
-function isEmptyPlace({ metadata }: CanvasNode): boolean {
-  const { content, remoteTask, images = [] } = metadata;
-  return !content && !pictureFileOf(metadata) && !remoteTask && images.every((item) => !item.remoteTask);
-}
+/** Where the storyboard images of a script begin. */
+export const frameSpot = ({ position, width }: CanvasNode): Point => ({
+  x: position.x + width + GAP,
+  y: position.y + BELOW_TOP,
+});
 
 function frameNode(script: CanvasNode, old: CanvasNode | undefined, settings: NodeMetadata): CanvasNode {
   if (old && isEmptyPlace(old)) {
     return applyNodeConfigPatch({ ...old, metadata: { groupId: old.metadata.groupId } }, settings);
   }
-  const { position, width } = script;
   const node = applyNodeConfigPatch(createCanvasNode("image", { x: 0, y: 0 }), settings);
-  return { ...node, position: { x: position.x + width + GAP, y: position.y + BELOW_TOP } };
+  return { ...node, position: frameSpot(script) };
 }
 
 interface Shot {
