@@ -1,15 +1,9 @@
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
+import { truncateTitle } from "../../ui/shared/format.ts";
 import { requestAgentText } from "../model-source/request-text.ts";
 
 const naming = new Set<string>();
-
-/** A title out of what someone wrote. */
-export function truncateTitle(text: string, fallback = ""): string {
-  const title = text.trim();
-  if (!title) return fallback;
-  return title.length > 40 ? `${title.slice(0, 40)}…` : title;
-}
 
 const LABEL = /^\s*(?:画布标题|标题|title)\s*[:：]/i;
 const BEFORE = /^[\s「『"'“”*·•-]+/;

@@ -17,3 +17,10 @@ export const firstCharacters = (text: string, count: number): string =>
   Array.from(new Intl.Segmenter().segment(text.slice(0, 16 * count)), ({ segment }) => segment)
     .slice(0, count)
     .join("");
+
+/** A title out of what someone wrote. */
+export function truncateTitle(text: string, fallback = ""): string {
+  const title = text.trim();
+  const start = firstCharacters(title, 40);
+  return start === title ? title || fallback : `${start}…`;
+}
