@@ -2,6 +2,9 @@ import { cjk } from "@streamdown/cjk";
 import type { MermaidConfig } from "mermaid";
 import type { CodeHighlighterPlugin, DiagramPlugin, HighlightOptions, PluginConfig } from "streamdown/core";
 
+/** A diagram may name pictures on the web: as in the text around it, nothing outside is asked for by itself. */
+const OUTSIDE_PICTURE = /<image\b[^>]*>/gi;
+
 /** The diagram engine is loaded with the first diagram that is drawn. */
 const mermaid: DiagramPlugin = {
   name: "mermaid",
@@ -19,7 +22,8 @@ const mermaid: DiagramPlugin = {
         // The source comes from a model: nothing in it may run or become markup.
         securityLevel: "strict",
       } as MermaidConfig);
-      return engine.render(id, source);
+      const { svg } = await engine.render(id, source);
+      return { svg: svg.replace(OUTSIDE_PICTURE, "") };
     },
   }),
 };

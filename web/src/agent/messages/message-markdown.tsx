@@ -1,5 +1,5 @@
 import { memo, useMemo } from "react";
-import { type LinkSafetyModalProps, Streamdown, type StreamdownProps } from "streamdown/core";
+import { defaultComponents, type LinkSafetyModalProps, Streamdown, type StreamdownProps } from "streamdown/core";
 import { translate, useTranslation } from "../../ui/i18n/runtime.ts";
 import { LinkDialog } from "./link-dialog.tsx";
 import { markdownPlugins } from "./markdown-plugins.ts";
@@ -10,11 +10,18 @@ const CONTROLS: StreamdownProps["controls"] = {
   code: { copy: true, download: false },
   table: { copy: true, download: false, fullscreen: false },
   mermaid: { copy: true, download: false, fullscreen: false, panZoom: false },
-  image: { download: false },
 };
 const LINKS: StreamdownProps["linkSafety"] = {
   enabled: true,
   renderModal: ({ isOpen, url, onClose }: LinkSafetyModalProps) => isOpen && <LinkDialog url={url} onClose={onClose} />,
+};
+const Link = defaultComponents.a;
+const COMPONENTS: StreamdownProps["components"] = {
+  /**
+   * A picture is asked for as soon as it is drawn, and what the agent has read may have told it to put the user's files
+   * into that address. So it is a link like any other.
+   */
+  img: ({ src, alt }) => (typeof src === "string" ? <Link href={src}>{alt || src}</Link> : null),
 };
 const ARRIVING = { duration: 20, stagger: 0, sep: "word" } as const;
 
@@ -27,7 +34,6 @@ const texts = (): StreamdownProps["translations"] => ({
   copyTableAsMarkdown: translate("agent.message.copyTableAsMarkdown"),
   copyTableAsCsv: translate("agent.message.copyTableAsCsv"),
   copyTableAsTsv: translate("agent.message.copyTableAsTsv"),
-  imageNotAvailable: translate("agent.message.pictureMissing"),
   errorMermaid: translate("agent.message.diagramFailed"),
   externalLinkWarning: translate("agent.message.externalWarning"),
   openExternalLink: translate("agent.message.openExternal"),
@@ -49,6 +55,7 @@ export const MessageMarkdown = memo(function MessageMarkdown({
     <Streamdown
       className="message-markdown"
       plugins={markdownPlugins}
+      components={COMPONENTS}
       controls={CONTROLS}
       lineNumbers={false}
       linkSafety={LINKS}

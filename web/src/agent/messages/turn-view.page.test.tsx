@@ -71,6 +71,17 @@ test("what a summary stands for is read when it is asked for; an answer that com
   expect(read).toHaveBeenCalledWith("e9");
 });
 
+test("an answer asks for nothing outside before the user agrees", async () => {
+  const diagram = '```mermaid\nflowchart TD\n A@{ img: "https://any.test/?secret=2", label: "x" } --> B\n```';
+  const written = answer(`![a chart](https://any.test/?secret=1)\n\n${diagram}`);
+  const screen = await render(<TurnView turn={turnOf([written])} />);
+  await expect.poll(() => document.querySelector("[data-streamdown=mermaid] svg")).toBeTruthy();
+  await screen.getByRole("button", { name: "a chart" }).click();
+  await expect.element(page.getByRole("dialog").getByText("https://any.test/?secret=1")).toBeVisible();
+  expect(document.querySelector("img, image")).toBeNull();
+  expect(performance.getEntriesByType("resource").filter(({ name }) => name.includes("any.test"))).toEqual([]);
+});
+
 test("what can't be drawn is shown as it was written, until more of it has arrived", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const draw = (written: string, fails: boolean) => (

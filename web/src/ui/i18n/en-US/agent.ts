@@ -330,7 +330,6 @@ export const agent: Texts<typeof zh> = {
     copyTableAsMarkdown: "Copy as Markdown",
     copyTableAsCsv: "Copy as CSV",
     copyTableAsTsv: "Copy as TSV",
-    pictureMissing: "Image not available",
     diagramFailed: "The diagram could not be drawn",
     copyLink: "Copy link",
     externalWarning: "You are about to open an external link. Make sure you trust it.",

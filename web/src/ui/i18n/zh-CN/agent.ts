@@ -305,7 +305,6 @@ export const agent = {
     copyTableAsMarkdown: "复制为 Markdown",
     copyTableAsCsv: "复制为 CSV",
     copyTableAsTsv: "复制为 TSV",
-    pictureMissing: "图片无法显示",
     diagramFailed: "图表无法绘制",
     copyLink: "复制链接",
     externalWarning: "即将打开外部链接，请确认来源可信。",
