@@ -176,7 +176,8 @@ test("what is painted is sent as a mask, and sent again after a failure and a re
   const { x, y } = await openMask();
   await button("Edit with AI").click();
   await page.getByText("Enter edit instructions").waitFor();
-  await describe("make it red");
+  await page.locator("textarea:focus").waitFor();
+  await page.keyboard.type("make it red");
   await page.mouse.click(x, y);
   await button("Eraser").click();
   await page.mouse.click(x, y);

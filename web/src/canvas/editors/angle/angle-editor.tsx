@@ -12,6 +12,7 @@ import { canvasHost } from "../../open/canvas-host.ts";
 import type { EditorProps } from "../../open/features.ts";
 import { followPointer } from "../../open/gestures/follow-pointer.ts";
 import { EditorDialog } from "../editor-dialog.tsx";
+import { useSentEdit } from "../use-sent-edit.ts";
 import { type EditorPicture, useEditorPicture } from "../viewport/editor-picture.ts";
 import { PictureFace } from "../viewport/picture-face.tsx";
 import { useEditorKeys } from "../viewport/use-editor-keys.ts";
@@ -60,17 +61,17 @@ function TiltedPicture({ picture, angle, onChange }: TiltedPictureProps) {
   );
 }
 
-function AngleForm({ nodeId, picture, onClose }: { nodeId: string; picture: EditorPicture; onClose: () => void }) {
-  const { t } = useTranslation();
-  const { canvasId } = useCanvas();
-  const [angle, setAngle] = useState(DEFAULT_CAMERA_ANGLE);
-  const [isSending, setSending] = useState(false);
+interface AngleFormProps {
+  picture: EditorPicture;
+  isSending: boolean;
+  onConfirm(angle: CameraAngle): void;
+}
 
-  const confirm = async () => {
-    if (isSending || picture.isMissing) return;
-    setSending(true);
-    await generateAngleEdit(canvasHost(canvasId), nodeId, angle, { onPlaced: onClose });
-    setSending(false);
+function AngleForm({ picture, isSending, onConfirm }: AngleFormProps) {
+  const { t } = useTranslation();
+  const [angle, setAngle] = useState(DEFAULT_CAMERA_ANGLE);
+  const confirm = () => {
+    if (!picture.isMissing) onConfirm(angle);
   };
   useEditorKeys({ confirm });
 
@@ -127,14 +128,21 @@ function AngleForm({ nodeId, picture, onClose }: { nodeId: string; picture: Edit
 /** Has the subject of a picture shown from another place. */
 export default function AngleEditor({ node, onClose }: EditorProps) {
   const { t } = useTranslation();
+  const { canvasId } = useCanvas();
   const picture = useEditorPicture(node);
+  const { isSending, send, close } = useSentEdit(onClose);
   return (
-    <EditorDialog onClose={onClose}>
+    <EditorDialog onClose={close}>
       <div className="grid gap-1 pr-8">
         <DialogTitle className="pr-0">{t("canvas.editors.angleTitle")}</DialogTitle>
         <DialogDescription>{t("canvas.editors.angleDescription")}</DialogDescription>
       </div>
-      <AngleForm key={picture.key} nodeId={node.id} picture={picture} onClose={onClose} />
+      <AngleForm
+        key={picture.key}
+        picture={picture}
+        isSending={isSending}
+        onConfirm={(angle) => void send((edit) => generateAngleEdit(canvasHost(canvasId), node.id, angle, edit))}
+      />
     </EditorDialog>
   );
 }

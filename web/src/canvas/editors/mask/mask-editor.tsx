@@ -4,7 +4,6 @@ import type { CanvasNode, Size } from "../../../types/canvas.ts";
 import { Button } from "../../../ui/controls/button.tsx";
 import { DialogTitle } from "../../../ui/controls/dialog.tsx";
 import { IconButton } from "../../../ui/controls/icon-button.tsx";
-import { notify } from "../../../ui/controls/notify.tsx";
 import { SegmentedChoice } from "../../../ui/controls/segmented-choice.tsx";
 import { Slider } from "../../../ui/controls/slider.tsx";
 import { Textarea } from "../../../ui/controls/textarea.tsx";
@@ -15,6 +14,7 @@ import { useCanvas } from "../../open/canvas-context.ts";
 import { canvasHost } from "../../open/canvas-host.ts";
 import type { EditorProps } from "../../open/features.ts";
 import { EditorDialog } from "../editor-dialog.tsx";
+import { useSentEdit } from "../use-sent-edit.ts";
 import { type EditorPicture, useEditorPicture } from "../viewport/editor-picture.ts";
 import { EditorViewport, usePictureView } from "../viewport/editor-viewport.tsx";
 import { useEditorKeys } from "../viewport/use-editor-keys.ts";
@@ -50,40 +50,6 @@ function useStrokes(size: Size | null) {
   return [strokes, change] as const;
 }
 
-/** Has the painted part made anew; the editor stays until the result has its place on the canvas. */
-function useMaskEdit(nodeId: string, onClose: () => void) {
-  const { canvasId } = useCanvas();
-  const [isSending, setSending] = useState(false);
-  const running = useRef<AbortController | null>(null);
-
-  /** False when nothing is painted. */
-  const send = async (prompt: string, size: Size, strokes: Strokes): Promise<boolean> => {
-    const controller = new AbortController();
-    running.current = controller;
-    setSending(true);
-    try {
-      const mask = await drawMask(size, strokes.done);
-      if (!mask || controller.signal.aborted) return mask !== null;
-      const onPlaced = () => {
-        running.current = null;
-        onClose();
-      };
-      await generateMaskEdit(canvasHost(canvasId), nodeId, { prompt, mask, size }, { controller, onPlaced });
-    } catch (error) {
-      notify("error", error instanceof Error ? error.message : String(error));
-    } finally {
-      running.current = null;
-      setSending(false);
-    }
-    return true;
-  };
-  const close = () => {
-    running.current?.abort();
-    onClose();
-  };
-  return { isSending, send, close };
-}
-
 function MaskDialog({ node, picture, onClose }: { node: CanvasNode; picture: EditorPicture; onClose: () => void }) {
   const { t } = useTranslation();
   const view = usePictureView();
@@ -95,7 +61,8 @@ function MaskDialog({ node, picture, onClose }: { node: CanvasNode; picture: Edi
   const [fault, setFault] = useState<Fault | null>(null);
   const { size, isMissing } = picture;
   const [strokes, changeStrokes] = useStrokes(size);
-  const { isSending, send, close } = useMaskEdit(node.id, onClose);
+  const { canvasId } = useCanvas();
+  const { isSending, send, close } = useSentEdit(onClose);
 
   const change = (update: (now: Strokes) => Strokes) => {
     if (held.current?.isBusy()) return;
@@ -104,13 +71,23 @@ function MaskDialog({ node, picture, onClose }: { node: CanvasNode; picture: Edi
   };
   const setSize = (next: number) => setBrush((now) => ({ ...now, size: normaliseBrushSize(next) }));
   const setMode = (mode: Brush["mode"]) => setBrush((now) => ({ ...now, mode }));
-  const confirm = async () => {
+  const confirm = () => {
     const prompt = text.trim();
-    if (isSending || held.current?.isBusy()) return;
+    if (held.current?.isBusy()) return;
     if (!prompt) {
       setFault("canvas.editors.maskPromptRequired");
-      instructions.current?.focus();
-    } else if (size && !isMissing && !(await send(prompt, size, strokes))) setFault("canvas.editors.maskRequired");
+      // After the press of the button, which gives the keys back to the editor.
+      setTimeout(() => instructions.current?.focus());
+      return;
+    }
+    if (!size || isMissing) return;
+    void send(async (edit) => {
+      const mask = await drawMask(size, strokes.done);
+      if (!mask) setFault("canvas.editors.maskRequired");
+      else if (!edit.controller.signal.aborted) {
+        await generateMaskEdit(canvasHost(canvasId), node.id, { prompt, mask, size }, edit);
+      }
+    });
   };
   useEditorKeys({
     undo: () => change(undo),
@@ -219,7 +196,7 @@ function MaskDialog({ node, picture, onClose }: { node: CanvasNode; picture: Edi
                 setFault(null);
               }}
               onKeyDown={(event) => {
-                if (event.key === "Enter" && (event.ctrlKey || event.metaKey)) void confirm();
+                if (event.key === "Enter" && (event.ctrlKey || event.metaKey)) confirm();
               }}
             />
             {fault && (

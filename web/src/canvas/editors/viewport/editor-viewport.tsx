@@ -5,7 +5,6 @@ import type { EditorPicture } from "./editor-picture.ts";
 import { listenToHand, movePicture } from "./listen-to-hand.ts";
 import { PictureFace } from "./picture-face.tsx";
 import { createPictureView, type PictureViewStore } from "./view.ts";
-import "./viewport.css";
 
 /** How an editor sees its picture. Whatever must follow each movement subscribes to it instead of rendering. */
 export const usePictureView = (): PictureViewStore => useState(createPictureView)[0];

@@ -3,6 +3,7 @@ import { MissingFile } from "../../nodes/bodies/canvas-image.tsx";
 import { coarserCopy } from "../../open/view/image-copies.ts";
 import { useCopy } from "../../open/view/use-copy.ts";
 import type { EditorPicture } from "./editor-picture.ts";
+import "./viewport.css";
 
 const WHOLE = "absolute inset-0 size-full object-contain";
 const LARGEST_COPY = 4096;

@@ -1,0 +1,35 @@
+import { useRef, useState } from "react";
+import { notify } from "../../ui/controls/notify.tsx";
+import type { EditOptions } from "../generation/derived-edits.ts";
+
+type SentEdit = Required<Pick<EditOptions, "controller" | "onPlaced">>;
+
+/** The editor stays until the result has its place on the canvas. Whoever closes it before then gives the edit up. */
+export function useSentEdit(onClose: () => void) {
+  const [isSending, setSending] = useState(false);
+  const running = useRef<AbortController | null>(null);
+
+  const send = async (begin: (edit: SentEdit) => Promise<void>) => {
+    if (running.current) return;
+    const controller = new AbortController();
+    const onPlaced = () => {
+      running.current = null;
+      onClose();
+    };
+    running.current = controller;
+    setSending(true);
+    try {
+      await begin({ controller, onPlaced });
+    } catch (error) {
+      notify("error", error instanceof Error ? error.message : String(error));
+    } finally {
+      running.current = null;
+      setSending(false);
+    }
+  };
+  const close = () => {
+    running.current?.abort();
+    onClose();
+  };
+  return { isSending, send, close };
+}
