@@ -13,6 +13,7 @@ import { ErrorPage } from "./layout/error-page.tsx";
 import { NotFoundPage } from "./layout/not-found-page.tsx";
 
 const CanvasPage = lazy(async () => ({ default: (await import("../canvas/page/canvas-page.tsx")).CanvasPage }));
+const SkillsPage = lazy(async () => ({ default: (await import("../pages/skills/skills-page.tsx")).SkillsPage }));
 /** The gallery of controls; the condition keeps it out of the build. */
 const KitPage = import.meta.env.DEV
   ? lazy(async () => ({ default: (await import("./kit-page/kit-page.tsx")).KitPage }))
@@ -50,6 +51,14 @@ const routes: RouteObject[] = [
     errorElement: <ErrorPage />,
     children: [
       { path: "/", element: <ProjectsPage /> },
+      {
+        path: "/skills",
+        element: (
+          <Suspense>
+            <SkillsPage />
+          </Suspense>
+        ),
+      },
       { path: "/projects", element: <ProjectsPage /> },
       { path: "/projects/:projectId", element: <ProjectRoute /> },
       { path: "/canvas/:projectId/:canvasId", element: <CanvasRoute /> },

@@ -1,8 +1,10 @@
 import { withMentionedNodes } from "../../lib/agent/prompt-lists.ts";
 import type { AgentPromptInput, Outcome } from "../../lib/desktop/agent.ts";
 import type { AgentBridge } from "../../lib/desktop/types.ts";
+import { normalizeSkillCommand } from "../../lib/skills/commands.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
+import { tellSkillSources } from "../skills/skills-store.ts";
 import { useConversationStore } from "../state/conversation-store.ts";
 import { useAgentPanelStore } from "../state/panel-store.ts";
 import { useAgentSessionsStore } from "../state/sessions-store.ts";
@@ -71,7 +73,7 @@ export function createSending(options: SendingOptions) {
     giveBack: () => void,
   ): Promise<boolean> {
     const sessionId = useAgentSessionsStore.getState().activeSessionId;
-    await options.pushModel();
+    await Promise.all([tellSkillSources(), options.pushModel()]);
     if (!BARE_COMMAND.test(text)) void options.nameCanvas(canvasId, text, attachments[0]?.name);
     const target = sessionId ?? (await options.createSession(canvasId, text.slice(0, 60)));
     const files = await options.sendFiles(attachments, { ...canvasPlace(canvasId), canvasId });
@@ -123,7 +125,8 @@ export function createSending(options: SendingOptions) {
       shown = preparation;
       show({ phase: "sending", activity: "agent.pi.thinking", error: "" });
       try {
-        const isSent = await prepare(canvasId, { ...prompt, text }, preparation, giveBack);
+        const outgoing = { ...prompt, text: normalizeSkillCommand(text).text };
+        const isSent = await prepare(canvasId, outgoing, preparation, giveBack);
         if (!isSent) giveBack();
         return isSent;
       } catch (failure) {

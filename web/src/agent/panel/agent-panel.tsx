@@ -11,6 +11,7 @@ import { EntriesContext } from "../messages/compaction-card.tsx";
 import { MessageList } from "../messages/message-list.tsx";
 import { TokenUsageRow } from "../messages/token-usage-row.tsx";
 import { PendingCards } from "../requests/pending-cards.tsx";
+import { SkillCreatorWatcher } from "../skills/skill-creator-watcher.tsx";
 import { useConversationStore } from "../state/conversation-store.ts";
 import { activeRequests, useAgentSessionsStore } from "../state/sessions-store.ts";
 import { PanelComposer } from "./panel-composer.tsx";
@@ -35,6 +36,7 @@ export function AgentPanel({ canvasId }: { canvasId: string }) {
         onToggleLogs={() => setShowsLogs(!showsLogs)}
         onGrab={setIsGrabbed}
       />
+      <SkillCreatorWatcher />
       {showsLogs ? <LogsView /> : <Conversation canvasId={canvasId} controller={controller} />}
     </section>
   );

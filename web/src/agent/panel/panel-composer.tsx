@@ -10,6 +10,7 @@ import type { ComposerMentions } from "../composer/composer-text.tsx";
 import { namedReferences, offerReferences, referenceMarker } from "../composer/composer-value.ts";
 import type { AgentController } from "../controller/contract.ts";
 import { useAgentModel } from "../model-source/agent-model.ts";
+import { useSkillCommands } from "../skills/use-skill-commands.ts";
 import { useConversationStore } from "../state/conversation-store.ts";
 import { useAgentPanelStore } from "../state/panel-store.ts";
 import { toPromptAttachment } from "../state/prompt-attachment.ts";
@@ -28,6 +29,7 @@ export function PanelComposer({ canvasId, controller }: { canvasId: string; cont
   const { draft, change } = usePromptDraft(canvasId);
   const isBusy = useConversationStore((state) => state.phase !== "idle");
   const approvalMode = useAgentPanelStore((state) => state.approvalMode);
+  const commands = useSkillCommands();
 
   const { text, attachments, references } = draft;
   const mentions = useMemo(
@@ -78,6 +80,7 @@ export function PanelComposer({ canvasId, controller }: { canvasId: string; cont
         sending={isBusy}
         placeholder={t("agent.pi.placeholder")}
         mentions={mentions}
+        commands={commands}
         approvalMode={approvalMode}
         onApprovalModeChange={(mode) => void controller.setApprovalMode(mode)}
         onFocus={controller.prepare}

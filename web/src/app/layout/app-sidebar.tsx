@@ -1,4 +1,4 @@
-import { FolderOpen, PanelLeft, PanelLeftClose, Plus } from "lucide-react";
+import { FolderOpen, PanelLeft, PanelLeftClose, Plus, Zap } from "lucide-react";
 import { Link, useLocation } from "react-router";
 import { cn } from "../../ui/controls/cn.ts";
 import { FOCUS_RING } from "../../ui/controls/focus.ts";
@@ -75,6 +75,13 @@ export function AppSidebar() {
             current={pathname === "/"}
             collapsed={collapsed}
             primary
+          />
+          <SidebarLink
+            to="/skills"
+            icon={<Zap aria-hidden />}
+            label={t("sidebar.skills")}
+            current={isUnder(pathname, "/skills")}
+            collapsed={collapsed}
           />
           <SidebarLink
             to="/projects"

@@ -15,6 +15,26 @@ export const skills: Texts<typeof zh> = {
     used: "In use",
     delete: "Delete",
     deleteConfirm: "Delete this skill? The local folder cannot be recovered.",
+    noSkillFile: "This folder has no SKILL.md",
+  },
+  shipped: {
+    "skill-creator": {
+      title: "Skill Creator",
+      summary: "Answer a few questions and turn your way of working into a Skill",
+    },
+    "lumavane-director": { title: "Director", summary: "From an idea to storyboard, key frames and film" },
+    "character-four-view": {
+      title: "Character Four-View",
+      summary: "One sheet with a character's front, both sides and back",
+    },
+  },
+  failures: {
+    exists: "skill already exists",
+    noHeader: "missing frontmatter",
+    badHeader: "invalid frontmatter",
+    badName: "invalid or missing name",
+    noDescription: "missing description",
+    angleBrackets: "description cannot contain angle brackets",
   },
   sources: {
     title: "Sources",

@@ -12,6 +12,20 @@ export const skills = {
     used: "已在使用",
     delete: "删除",
     deleteConfirm: "删除该 Skill？本地文件夹将无法恢复。",
+    noSkillFile: "该文件夹中没有 SKILL.md",
+  },
+  shipped: {
+    "skill-creator": { title: "Skill 创作助手", summary: "回答几个问题，把你的做法变成随时可用的 Skill" },
+    "lumavane-director": { title: "导演", summary: "从一个想法到分镜、关键帧和成片" },
+    "character-four-view": { title: "角色四视图", summary: "一张图看清角色的正面、两侧和背面" },
+  },
+  failures: {
+    exists: "已有同名的 Skill",
+    noHeader: "SKILL.md 开头缺少 YAML 信息",
+    badHeader: "SKILL.md 开头的 YAML 信息格式有误",
+    badName: "SKILL.md 缺少 name，或 name 不符合规则",
+    noDescription: "SKILL.md 缺少 description",
+    angleBrackets: "SKILL.md 的 description 不能包含尖括号",
   },
   sources: {
     title: "来源",
