@@ -3,6 +3,7 @@ import { createRoot } from "react-dom/client";
 import { RouterProvider } from "react-router/dom";
 import { isOurTurn, otherTabEnded } from "../lib/storage/writing-turn.ts";
 import { registerBuiltinNodeTypes } from "../project/model/builtin-node-types.ts";
+import "../script/provide-studio.ts";
 import { loadLanguage, translate } from "../ui/i18n/runtime.ts";
 import { initAnalytics, reportPageView } from "./entry/analytics.ts";
 import { directImport } from "./entry/direct-import.tsx";

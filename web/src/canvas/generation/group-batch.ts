@@ -3,6 +3,7 @@ import type { CanvasHost } from "../open/host-contract.ts";
 import { generateFromNode } from "./generate-node.ts";
 import { promptToSendAgain } from "./prompt-text.ts";
 import { findNode, type StartedRun } from "./run.ts";
+import { waitsForFrame } from "./script/ready-frame.ts";
 import type { GenerationServices } from "./services.ts";
 
 /** Services take a few films at a time more kindly than all at once. */
@@ -44,10 +45,15 @@ function startFilm(host: CanvasHost, { id, metadata }: CanvasNode, services?: Ge
 }
 
 export async function startGroupBatch(host: CanvasHost, groupId: string, services?: GenerationServices): Promise<void> {
-  const { start, skipped } = planGroupBatch(host.getNodes().filter(({ metadata }) => metadata.groupId === groupId));
-  if (start.length === 0) {
+  const nodes = host.getNodes();
+  const { start: open, skipped } = planGroupBatch(nodes.filter(({ metadata }) => metadata.groupId === groupId));
+  if (open.length === 0) {
     host.notify("info", host.t("canvas.groupBatch.none"));
     return;
+  }
+  const start = open.filter((film) => !waitsForFrame(nodes, film));
+  if (start.length < open.length) {
+    host.notify("warning", host.t("canvas.scriptCompose.waitStoryboardSkipped", { count: open.length - start.length }));
   }
   const films: Promise<boolean>[] = [];
   for (const film of start) {

@@ -3,7 +3,7 @@ import { DEFAULT_AI_CONFIG } from "../../generation/config/defaults.ts";
 import type { RemoteGenerationRequest } from "../../generation/tasks/start.ts";
 import { createCanvasNode } from "../../project/model/node-factory.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
-import type { CanvasNode, Connection, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
+import type { CanvasNode, CanvasSnapshot, Connection, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
 import type { ReferenceImage, StoredMedia } from "../../types/media.ts";
 import type { RemoteMediaTask } from "../../types/remote-task.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
@@ -76,7 +76,12 @@ export class TestCanvas {
     workspacePath: () => undefined,
     isOpen: () => true,
     snapshot: () => undefined,
-    edit: () => {},
+    edit: (change) => {
+      const now = { nodes: [...this.nodes], connections: [...this.connections] };
+      const { nodes, connections } = change(now as CanvasSnapshot);
+      this.nodes = nodes ?? this.nodes;
+      this.connections = connections ?? this.connections;
+    },
     getNodes: () => this.nodes,
     getConnections: () => this.connections,
     setNodes: (update) => {
@@ -109,7 +114,7 @@ export class TestCanvas {
     return answer;
   }
 
-  readonly #services: GenerationServices = {
+  readonly services: GenerationServices = {
     requestGeneration: async (config, prompt) => [
       { id: "", dataUrl: await this.#answer("generation", config, prompt) },
     ],
@@ -168,20 +173,20 @@ export class TestCanvas {
   async generate(nodeId: string, mode: GenerationMode, prompt = ""): Promise<CanvasNode[]> {
     const before = new Set(this.nodes.map(({ id }) => id));
     const onStarted = (run: StartedRun) => void this.started.push(run);
-    await generateFromNode(this.host, nodeId, mode, prompt, { services: this.#services, onStarted });
+    await generateFromNode(this.host, nodeId, mode, prompt, { services: this.services, onStarted });
     return this.nodes.filter(({ id }) => !before.has(id));
   }
 
   /** Makes the storyboard image of a shot. */
   draw(scriptNodeId: string, shotId: string, options?: StoryboardOptions): Promise<void> {
-    return generateShotStoryboard(this.host, scriptNodeId, shotId, { services: this.#services, ...options });
+    return generateShotStoryboard(this.host, scriptNodeId, shotId, { services: this.services, ...options });
   }
 
   startFilms(groupId: string): Promise<void> {
-    return startGroupBatch(this.host, groupId, this.#services);
+    return startGroupBatch(this.host, groupId, this.services);
   }
 
   retry(nodeId: string, itemId?: string): Promise<void> {
-    return retryNode(this.host, nodeId, itemId, { services: this.#services });
+    return retryNode(this.host, nodeId, itemId, { services: this.services });
   }
 }

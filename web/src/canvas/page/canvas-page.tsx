@@ -10,6 +10,7 @@ import { CanvasContext, useCanvasState } from "../open/canvas-context.ts";
 import { type CanvasSession, openSession } from "../open/canvas-session.ts";
 import { ResourcesSide, useRoomForResources } from "../resources/resources-side.tsx";
 import { ResourcesToggle } from "../resources/resources-toggle.tsx";
+import { openScriptsOn, showScripts } from "../script/script-node-type.ts";
 import { EmptyCanvasHint, ReferenceBanner } from "../surface/canvas-notices.tsx";
 import { CanvasSurface } from "../surface/canvas-surface.tsx";
 import { Minimap } from "../surface/minimap.tsx";
@@ -17,6 +18,8 @@ import { TopControls } from "../surface/top-controls.tsx";
 import { NodeControls } from "./node-controls.tsx";
 import { listenToKeys } from "./shortcuts.ts";
 import "./provided-editors.ts";
+
+showScripts();
 
 /** Where the user goes whose canvas was taken away while it was shown. */
 function afterCanvas(projectId: string, canvasId: string, newProjectId: string | undefined): string {
@@ -66,6 +69,7 @@ function CanvasSection({ session, controls }: { session: CanvasSession } & Canva
   const { canvas } = session;
   const minimapOpen = useCanvasState((state) => state.minimapOpen);
   useLayoutEffect(() => listenToKeys(canvas), [canvas]);
+  useEffect(() => openScriptsOn(canvas.board), [canvas]);
   useEffect(() => moveOldMediaSoon(canvas.projectId), [canvas]);
   return (
     <section className="relative size-full overflow-hidden" style={useRoomForResources()}>

@@ -11,6 +11,8 @@ interface Shortcut {
   key: string;
   mod?: boolean;
   shift?: boolean;
+  /** Holds as well under an editor that covers the whole window. */
+  isEverywhere?: boolean;
   /** False leaves the key to the browser. */
   run(canvas: OpenCanvas): boolean | undefined;
 }
@@ -27,9 +29,9 @@ const deleteSelected = done((canvas) => {
 const hasTextSelection = () => !(getSelection()?.isCollapsed ?? true);
 
 const SHORTCUTS: readonly Shortcut[] = [
-  { key: "z", mod: true, shift: false, run: done(({ history }) => history.undo()) },
-  { key: "z", mod: true, shift: true, run: done(({ history }) => history.redo()) },
-  { key: "y", mod: true, run: done(({ history }) => history.redo()) },
+  { key: "z", mod: true, shift: false, isEverywhere: true, run: done(({ history }) => history.undo()) },
+  { key: "z", mod: true, shift: true, isEverywhere: true, run: done(({ history }) => history.redo()) },
+  { key: "y", mod: true, isEverywhere: true, run: done(({ history }) => history.redo()) },
   { key: "a", mod: true, run: done(({ board }) => selectAll(board)) },
   {
     key: "c",
@@ -46,6 +48,7 @@ const SHORTCUTS: readonly Shortcut[] = [
   { key: "backspace", run: deleteSelected },
   {
     key: "escape",
+    isEverywhere: true,
     run: done(({ board }) => {
       clearSelection(board);
       board.set({ editor: null });
@@ -53,9 +56,13 @@ const SHORTCUTS: readonly Shortcut[] = [
   },
 ];
 
-const findShortcut = ({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent) =>
+/** What is selected on the canvas isn't seen then, and must not be deleted by a key that was meant for something else. */
+const isCovered = ({ board }: OpenCanvas) => board.getState().editor?.kind === "script-studio";
+
+const findShortcut = ({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent, canvas: OpenCanvas) =>
   SHORTCUTS.find(
     (one) =>
+      (one.isEverywhere || !isCovered(canvas)) &&
       one.key === key.toLowerCase() &&
       (!one.mod || ((ctrlKey || metaKey) && !altKey)) &&
       (one.shift === undefined || one.shift === shiftKey),
@@ -88,7 +95,7 @@ export function listenToKeys(canvas: OpenCanvas): () => void {
     (event) => {
       if (event.defaultPrevented) return;
       if (isEditableTarget(event.target)) leavePanel(event);
-      else if (findShortcut(event)?.run(canvas)) event.preventDefault();
+      else if (findShortcut(event, canvas)?.run(canvas)) event.preventDefault();
     },
     { signal },
   );
@@ -103,7 +110,8 @@ export function listenToKeys(canvas: OpenCanvas): () => void {
   addEventListener(
     "paste",
     (event) => {
-      if (isEditableTarget(event.target) || event.timeStamp - middleReleased < MIDDLE_PASTE) return;
+      if (isEditableTarget(event.target) || isCovered(canvas) || event.timeStamp - middleReleased < MIDDLE_PASTE)
+        return;
       pasteFromSystem(canvas, event);
     },
     { signal },

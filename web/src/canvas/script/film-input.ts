@@ -1,20 +1,10 @@
-import { shotAudioNodeIds, storyboardImageStateOf } from "../../lib/script/shot-nodes.ts";
+import { shotAudioNodeIds } from "../../lib/script/shot-nodes.ts";
 import type { CanvasNode, Connection } from "../../types/canvas.ts";
 import type { ScriptOutput, ScriptRecord, ScriptShot } from "../../types/script.ts";
 import { connectionBetween } from "../generation/lineage.ts";
 import { entityPictureNodes } from "../generation/script/entity-pictures.ts";
+import { readyFrame } from "../generation/script/ready-frame.ts";
 import { entitiesOfShots } from "./script-shot.ts";
-
-/** The storyboard image that a film begins with; nothing while it isn't ready, or without storyboards. */
-export function readyFrame(
-  nodes: readonly CanvasNode[],
-  { template, output }: ScriptRecord,
-  shotId: string,
-): CanvasNode | undefined {
-  const id = template?.storyboardFirst ? output.storyboardNodes?.[shotId] : undefined;
-  const frame = id ? nodes.find((node) => node.id === id) : undefined;
-  return storyboardImageStateOf(frame) === "ready" ? frame : undefined;
-}
 
 /** What a film is made of: its first frame, else the picture of each character, scene and prop; then its sounds. */
 export function filmReferences(

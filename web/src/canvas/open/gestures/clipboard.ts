@@ -1,4 +1,5 @@
 import { customAlphabet } from "nanoid";
+import { copyScriptLinks } from "../../../lib/script/copy-links.ts";
 import { nodesBounds } from "../../../project/graph/groups.ts";
 import { MENTION_PATTERN, nodeToken } from "../../../project/graph/mention-tokens.ts";
 import { registerStorageReferences } from "../../../project/media/storage-references.ts";
@@ -33,9 +34,9 @@ const settled = <T extends ImageItem | TextItem>(items: readonly T[]): T[] =>
 const present = (id: string | undefined, items: readonly { id: string }[]) =>
   items.some((item) => item.id === id) ? id : items[0]?.id;
 
-/** A copy has its own life: no run will ever deliver into it. */
-export function copyMetadata(source: NodeMetadata): NodeMetadata {
-  const { remoteTask: _, isSubmitting: __, ...metadata } = source;
+/** A copy has its own life: no run will ever deliver into it, and only what was copied with it belongs to it. */
+export function copyMetadata(source: NodeMetadata, ids?: ReadonlyMap<string, string>): NodeMetadata {
+  const { remoteTask: _, isSubmitting: __, ...metadata } = copyScriptLinks(source, ids);
   if (metadata.status === "loading") metadata.status = "idle";
   if (metadata.images) {
     metadata.images = settled(metadata.images);
@@ -84,7 +85,7 @@ export function copyNodes(
   const [dx, dy] = [centre.x - (left + right) / 2, centre.y - (top + bottom) / 2];
   const ids = new Map(source.nodes.map((node, i) => [node.id, `${node.type}-${now}-${i}-${suffix()}`]));
   const nodes = source.nodes.map((node): CanvasNode => {
-    const { groupId, ...metadata } = renameMentions(copyMetadata(node.metadata), ids);
+    const { groupId, ...metadata } = renameMentions(copyMetadata(node.metadata, ids), ids);
     const newGroup = groupId && ids.get(groupId);
     return {
       ...node,

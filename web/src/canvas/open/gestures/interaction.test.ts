@@ -1,4 +1,6 @@
 import { expect, test } from "vitest";
+import { createDefaultScript, createScriptShot } from "../../../lib/script/record.ts";
+import { scriptOf } from "../../../project/model/script-node.ts";
 import type { CanvasNode, NodeMetadata } from "../../../types/canvas.ts";
 import { copyMetadata, copyNodes } from "./clipboard.ts";
 import { findConnectionTarget } from "./connection-drag.ts";
@@ -85,4 +87,30 @@ test("copies belong to the copied group, keep inner connections and wait for no 
     primaryImageId: "done",
     images: [{ id: "done", status: "success", ...picture }],
   });
+});
+
+test("a copied script has the films that were copied with it, and none of the original's", () => {
+  const refOf = (shotId: string) => ({ shotVideoRef: { scriptNodeId: "script", shotId } });
+  const script = {
+    ...createDefaultScript(),
+    output: {
+      status: "done" as const,
+      shots: [createScriptShot(1, { shotId: "one", sfxAudio: { name: "rain", storageKey: "k", audioNodeId: "rain" } })],
+      expandedShotNodes: { one: "new", two: "other" },
+      shotVideoVersions: {
+        one: ["new", "old"].map((nodeId, i) => ({ nodeId, no: 2 - i })),
+        two: [{ nodeId: "other", no: 1 }],
+      },
+    },
+  };
+  const nodes = [node("script", "script", 0, { script }), node("new", "video", 0, refOf("one"))];
+  const [whole, film] = copyNodes({ nodes, connections: [] }, { x: 0, y: 0 }).nodes;
+  expect(scriptOf(whole)?.output).toMatchObject({
+    shots: [{ sfxAudio: { name: "rain", storageKey: "k" } }],
+    expandedShotNodes: { one: film?.id },
+    shotVideoVersions: { one: [{ nodeId: film?.id, no: 2 }] },
+  });
+  expect(scriptOf(whole)?.output.shots[0]?.sfxAudio).not.toHaveProperty("audioNodeId");
+  expect(film?.metadata.shotVideoRef).toEqual({ scriptNodeId: whole?.id, shotId: "one" });
+  expect(copyMetadata(refOf("one"))).toEqual({});
 });

@@ -1,0 +1,155 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { createDefaultScript, createScriptShot } from "../../lib/script/record.ts";
+import { scriptOf } from "../../project/model/script-node.ts";
+import { useScriptEntityStore } from "../../project/store/script-entity-store.ts";
+import type { CanvasNode } from "../../types/canvas.ts";
+import type { ScriptRecord, ScriptShot } from "../../types/script.ts";
+import { setUiLanguage } from "../../ui/i18n/runtime.ts";
+import { TestCanvas } from "../generation/test-canvas.ts";
+import { expandScript } from "./expand-script.ts";
+import { generateShotFilm, shotFilms, switchShotFilm } from "./shot-films.ts";
+
+vi.mock("../../project/media/project-assets.ts", async (original) => ({
+  ...(await original<object>()),
+  resolveCanvasAssetUrl: async (ref?: { storageKey: string }) => (ref?.storageKey ? `data:${ref.storageKey}` : ""),
+}));
+
+beforeAll(() => {
+  vi.stubGlobal("localStorage", { setItem() {}, getItem: () => null });
+  setUiLanguage("en-US");
+});
+afterAll(() => {
+  setUiLanguage("zh-CN");
+  vi.unstubAllGlobals();
+});
+beforeEach(() => useScriptEntityStore.setState({ entities: [] }));
+
+const uploaded = (name: string) => ({ name, storageKey: `audio:${name}` });
+
+/** A script of confirmed shots that begins with a picture of the cat. */
+function canvasWith(shots: Partial<ScriptShot>[], template: ScriptRecord["template"] = {}): TestCanvas {
+  const canvas = new TestCanvas();
+  canvas.config = { ...canvas.config, videoModel: "s::film-script" };
+  const refs = [{ id: "ref", label: "sheet", state: "ready" as const, source: "canvas" as const, nodeId: "cat" }];
+  const id = useScriptEntityStore.getState().upsertEntity({ projectId: "p", group: "character", name: "Tom", refs });
+  const all = shots.map((shot, index) =>
+    createScriptShot(index + 1, { composed: true, finalPrompt: `shot ${index + 1}`, entityRefs: [id], ...shot }),
+  );
+  const script = {
+    ...createDefaultScript(),
+    entityIds: [id],
+    template,
+    output: { status: "done" as const, shots: all },
+  };
+  canvas.add("script", "script", { script });
+  canvas.add("cat", "image", { content: "data:cat", storageKey: "image:cat", status: "success" });
+  return canvas;
+}
+const outputOf = (canvas: TestCanvas) => {
+  const output = scriptOf(canvas.node("script"))?.output;
+  if (!output) throw new Error("no script");
+  return output;
+};
+const filmsOf = (canvas: TestCanvas, shotId: string) =>
+  shotFilms(outputOf(canvas), shotId, new Map(canvas.nodes.map((node) => [node.id, node])));
+const make = (canvas: TestCanvas, shotId: string, settings?: CanvasNode["metadata"]) =>
+  generateShotFilm(canvas.host, "script", shotId, { services: canvas.services, settings });
+const sourcesOf = (canvas: TestCanvas, id: string | undefined) =>
+  canvas.connections
+    .filter(({ toNodeId, lineage }) => toNodeId === id && !lineage)
+    .map(({ fromNodeId }) => canvas.node(fromNodeId).title);
+
+test("a shot's films are versions with numbers of their own, each made from its references and settings", async () => {
+  const canvas = canvasWith([{ shotId: "one", shotSize: "近景" }], { videoGen: { seconds: "5" } });
+  await make(canvas, "one");
+  await make(canvas, "one", { seconds: "8" });
+  expect(canvas.asked.map(({ prompt, pictures, config }) => [prompt, pictures, config.videoSeconds])).toEqual([
+    ["shot 1", ["data:image:cat"], "5"],
+    ["shot 1", ["data:image:cat"], "8"],
+  ]);
+  const [second, first] = filmsOf(canvas, "one");
+  expect([second?.no, first?.no, second?.node.title]).toEqual([2, 1, "镜头 1 · 近景"]);
+  expect(sourcesOf(canvas, second?.node.id)).toEqual(["cat"]);
+  expect(sourcesOf(canvas, first?.node.id)).toEqual(["script", "cat"]);
+
+  switchShotFilm(canvas.host, "script", "one", first?.node.id ?? "");
+  await make(canvas, "one");
+  expect(filmsOf(canvas, "one").map(({ no }) => no)).toEqual([3, 1, 2]);
+  expect(canvas.asked.at(-1)?.config.videoSeconds).toBe("5");
+  expect(outputOf(canvas).expandedShotNodes?.one).toBe(filmsOf(canvas, "one")[0]?.node.id);
+});
+
+test("a film that can't begin leaves nothing behind, and one that is refused can be asked for again", async () => {
+  const canvas = canvasWith([{ shotId: "one" }, { shotId: "draft", composed: false }]);
+  const before = canvas.nodes;
+  const { config } = canvas;
+  canvas.config = { ...config, channels: [] };
+  await make(canvas, "one");
+  await make(canvas, "draft");
+  expect([canvas.settingsOpened, canvas.nodes, canvas.asked]).toEqual([1, before, []]);
+
+  canvas.config = config;
+  canvas.answers = [new Error("refused")];
+  await Promise.all([make(canvas, "one"), make(canvas, "one")]);
+  expect(canvas.asked).toHaveLength(1);
+  expect(filmsOf(canvas, "one").map(({ node }) => node.metadata.status)).toEqual(["error"]);
+  await make(canvas, "one");
+  expect(filmsOf(canvas, "one").map(({ no, node }) => [no, node.metadata.status])).toEqual([[1, "success"]]);
+});
+
+test("with storyboards first a film waits for its frame, and begins with it", async () => {
+  const canvas = canvasWith([{ shotId: "one" }], { storyboardFirst: true });
+  await make(canvas, "one");
+  expect(canvas.asked).toEqual([]);
+  expect(canvas.notices).toEqual([expect.stringContaining("Storyboard not ready yet")]);
+  const shotVideoRef = { scriptNodeId: "script", shotId: "one" };
+  canvas.add("film", "video", { groupId: "group", prompt: "shot 1", shotVideoRef });
+  await canvas.startFilms("group");
+  expect([canvas.notices.at(-1), canvas.asked]).toEqual([expect.stringContaining("1 shots skipped"), []]);
+  await canvas.draw("script", "one", { services: canvas.services });
+  await make(canvas, "one");
+  expect(canvas.asked.at(-1)).toMatchObject({ what: "film", pictures: ["data:kept:data:edit-1"] });
+});
+
+test("the footer gives each confirmed shot its film with its sounds once, and leaves them alone the next time", async () => {
+  const canvas = canvasWith([
+    { shotId: "one", sfxAudio: uploaded("rain") },
+    { shotId: "two", dialogueAudio: uploaded("hello") },
+    { shotId: "draft", composed: false },
+  ]);
+  await make(canvas, "one");
+  await make(canvas, "two");
+  expect(await expandScript(canvas.host, "script")).toBe(true);
+  expect(canvas.notices.at(-1)).toBe("Updated 2 video nodes, created 0");
+  const sounds = () => canvas.nodes.filter(({ type }) => type === "audio").map(({ title }) => title);
+  const sources = () => ["one", "two"].map((shotId) => sourcesOf(canvas, filmsOf(canvas, shotId)[0]?.node.id));
+  expect([sounds(), sources()]).toEqual([
+    ["rain", "hello"],
+    [
+      ["script", "cat", "rain"],
+      ["script", "cat", "hello"],
+    ],
+  ]);
+
+  // Another sound, a new prompt, and a shot that is confirmed now.
+  canvas.nodes = canvas.nodes.map((node) => {
+    const script = scriptOf(node);
+    if (!script) return node;
+    const [one, two, draft] = script.output.shots as [ScriptShot, ScriptShot, ScriptShot];
+    const shots = [
+      { ...one, sfxAudio: uploaded("wind") },
+      { ...two, finalPrompt: "new" },
+      { ...draft, composed: true },
+    ];
+    return { ...node, metadata: { script: { ...script, output: { ...script.output, shots } } } };
+  });
+  await expandScript(canvas.host, "script");
+  expect(canvas.notices.at(-1)).toBe("Updated 2 video nodes, created 1, 1 audio");
+  expect([sounds(), sources()[0]]).toEqual([
+    ["wind", "hello"],
+    ["script", "cat", "wind"],
+  ]);
+  expect(filmsOf(canvas, "two")[0]?.node.metadata).toMatchObject({ prompt: "new", status: "success" });
+  expect(filmsOf(canvas, "draft")[0]?.node.metadata).toMatchObject({ prompt: "shot 3", status: "idle" });
+  expect(canvas.asked).toHaveLength(2);
+});
