@@ -24,6 +24,23 @@ export const entityTags = ({ entityRefs }: Pick<ScriptShot, "entityRefs">, entit
     return entity ? [`[${GROUP_LABEL[entity.group]}:${entity.name}]`] : [];
   });
 
+/** What the film of a shot is made from until the user says it in other words. */
+export function buildShotVideoPrompt(
+  shot: ScriptShot,
+  entities: readonly ScriptEntity[],
+  globalStyle: string,
+  { storyboardFirst = false }: { storyboardFirst?: boolean } = {},
+): string {
+  const { sfx, dialogue } = shot;
+  const tags = entityTags(shot, entities);
+  const description = `${storyboardFirst ? "从首帧开始：" : ""}${stripTrailingMention(shot.description)}`;
+  const shown = [shotHeader(shot), description, sfx && `音效：${sfx}`, dialogue && `台词：「${dialogue}」`].filter(
+    Boolean,
+  );
+  const bound = tags.length > 0 ? tags.map((tag) => `  ${tag}`) : ["  （无）"];
+  return [...shown, "", "— 实体绑定 —", ...bound, "", "— 全局风格 —", globalStyle || "（未设置）"].join("\n");
+}
+
 /** The prompt of a shot's storyboard image: its own when it has one. */
 export function buildStoryboardPrompt(
   shot: ScriptShot,

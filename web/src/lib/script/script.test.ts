@@ -10,9 +10,15 @@ import {
   shouldApplyEntityRefPatch,
 } from "./entity-refs.ts";
 import { imageGenMetadataPatch, videoGenMetadataPatch } from "./generation-templates.ts";
-import { buildStoryboardPrompt, composeEntityRefPrompt, stripTrailingMention } from "./prompts.ts";
+import {
+  buildShotVideoPrompt,
+  buildStoryboardPrompt,
+  composeEntityRefPrompt,
+  stripTrailingMention,
+} from "./prompts.ts";
 import { readScriptRecord } from "./read-record.ts";
 import { createScriptShot } from "./record.ts";
+import { describeShot, descriptionOf } from "./rich-text.ts";
 import { addShotVideoVersion, promoteShotVideoVersion, storyboardImageStateOf } from "./shot-nodes.ts";
 
 const node = (metadata: NodeMetadata, id = "node"): CanvasNode => ({
@@ -171,4 +177,27 @@ test("a character of the older form keeps its picture", () => {
   ]);
   expect(entity).not.toHaveProperty("slots");
   expect(readScriptEntity({ name: "nobody" })).toBeUndefined();
+});
+
+test("a film's prompt says how the shot is taken, who is in it and in which style", () => {
+  const ming = { id: "ming", name: "小明", group: "character" } as ScriptEntity;
+  const described = describeShot("@[entity:ming] 推门而入\n@[entity:gone]", [ming]);
+  const taken = { shotSize: "近景", angle: "平视", movement: "推镜", duration: 5, mood: "紧张" };
+  const shot = createScriptShot(1, { ...taken, ...described });
+  expect(shot).toMatchObject({ description: "小明 推门而入", entityRefs: ["ming", "gone"] });
+  expect(descriptionOf(shot)).toBe("@[entity:ming] 推门而入\n@[entity:gone]");
+  expect(buildShotVideoPrompt(shot, [ming], "赛博朋克").split("\n")).toEqual([
+    "【近景 · 平视 · 推镜 · 5s · 氛围:紧张】",
+    "小明 推门而入",
+    "",
+    "— 实体绑定 —",
+    "  [角色:小明]",
+    "",
+    "— 全局风格 —",
+    "赛博朋克",
+  ]);
+  const empty = createScriptShot(1, { sfx: "雨", dialogue: "走" });
+  expect(buildShotVideoPrompt(empty, [], "", { storyboardFirst: true })).toBe(
+    "从首帧开始：\n音效：雨\n台词：「走」\n\n— 实体绑定 —\n  （无）\n\n— 全局风格 —\n（未设置）",
+  );
 });
