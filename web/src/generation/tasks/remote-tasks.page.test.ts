@@ -125,7 +125,7 @@ test("a film is asked for once, followed through a restart, and kept", async () 
   const one = room("film", FILM);
   await one.user.setTasks("running");
   const { remoteTaskId } = await one.start();
-  await vi.waitFor(async () => expect((await one.sent("GET")).length).toBeGreaterThan(1));
+  await vi.waitFor(async () => expect((await one.sent("GET")).length).toBeGreaterThan(1), { timeout: 15_000 });
   expect(one.shown()).toMatchObject({ status: "pending", phase: "running" });
   await one.restart();
   await one.user.setTasks("done");

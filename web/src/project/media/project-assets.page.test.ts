@@ -15,6 +15,7 @@ import {
   storeCanvasMedia,
   storeCanvasModelFile,
 } from "./project-assets.ts";
+import { forgetProjectFiles } from "./project-files.ts";
 
 const PIXEL = "data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7";
 const target = {
@@ -137,6 +138,14 @@ test("a file is read once, again after a change, and not at all while it is miss
   put("newest");
   host.emit({ type: "changed", record });
   expect(await contentOf(await slow)).toBe("newest");
+
+  // Nobody told of this change: the project's folder wasn't watched.
+  put("unseen");
+  expect(await contentOf(await resolveCanvasAssetUrl(ref))).toBe("newest");
+  forgetProjectFiles("other");
+  expect(await contentOf(await resolveCanvasAssetUrl(ref))).toBe("newest");
+  forgetProjectFiles("p");
+  expect(await contentOf(await resolveCanvasAssetUrl(ref))).toBe("unseen");
   off();
   host.emit({ type: "missing", ref });
   expect(heard).toEqual(["changed", "missing", "changed", "changed"]);
