@@ -1,10 +1,11 @@
-import { Search, SearchX, Zap } from "lucide-react";
+import { Search, SearchX, X, Zap } from "lucide-react";
 import { skillWords } from "../../agent/skills/skill-words.ts";
 import type { SkillListItem } from "../../lib/desktop/skills.ts";
 import { Button } from "../../ui/controls/button.tsx";
 import { cn } from "../../ui/controls/cn.ts";
 import { EmptyState } from "../../ui/controls/empty-state.tsx";
 import { FOCUS_RING } from "../../ui/controls/focus.ts";
+import { IconButton } from "../../ui/controls/icon-button.tsx";
 import { Input } from "../../ui/controls/input.tsx";
 import { OptionSelect } from "../../ui/controls/select.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
@@ -81,16 +82,24 @@ function Filters({ filters, onFilter }: { filters: SkillFilters; onFilter: (filt
   const statuses = SKILL_STATUSES.map((status) => ({ value: status, label: t(`skills.status.${status}`) }));
   return (
     <div className="flex min-w-0 flex-wrap items-center gap-2">
-      <div className="relative w-60">
+      <div className="relative w-64">
         <Search className="absolute top-2 left-2.5 size-4 text-muted-foreground" aria-hidden />
         <Input
-          type="search"
           value={filters.search}
           placeholder={t("skills.filters.search")}
           aria-label={t("skills.filters.search")}
           onChange={({ target }) => onFilter({ ...filters, search: target.value })}
-          className="pl-8"
+          className="px-8"
         />
+        {filters.search && (
+          <IconButton
+            icon={X}
+            size="sm"
+            label={t("skills.filters.clearSearch")}
+            onClick={() => onFilter({ ...filters, search: "" })}
+            className="absolute top-1 right-1 text-muted-foreground"
+          />
+        )}
       </div>
       <OptionSelect
         value={filters.source}

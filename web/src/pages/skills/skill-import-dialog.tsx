@@ -47,6 +47,8 @@ export function SkillImportDialog({ onClose }: { onClose: () => void }) {
         <div className="flex gap-2">
           <Input
             readOnly
+            // The first key press is for the button beside it.
+            tabIndex={-1}
             value={folder}
             title={folder}
             placeholder={t("skills.list.import")}

@@ -53,6 +53,7 @@ export const skills: Texts<typeof zh> = {
   },
   filters: {
     search: "Search by name or purpose",
+    clearSearch: "Clear search",
     source: "Source",
     status: "Status",
     allSources: "All sources",

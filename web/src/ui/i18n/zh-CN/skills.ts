@@ -44,6 +44,7 @@ export const skills = {
   },
   filters: {
     search: "按名称或用途搜索",
+    clearSearch: "清空搜索",
     source: "来源",
     status: "状态",
     allSources: "全部来源",
