@@ -66,7 +66,7 @@ interface Message {
 const asked = () => standIns.requests.filter(({ body }) => "tools" in Object(body));
 /** What the model was told last, by who says it. */
 function told(role: RegExp): string[] {
-  const { messages, input } = asked().at(-1)?.body as Record<"messages" | "input", Message[] | undefined>;
+  const { messages, input } = (asked().at(-1)?.body ?? {}) as { messages?: Message[]; input?: Message[] };
   return (messages ?? input ?? []).filter((one) => role.test(one.role)).map(({ content }) => JSON.stringify(content));
 }
 
