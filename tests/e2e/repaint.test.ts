@@ -225,9 +225,12 @@ test("a model that takes no mask says so on the result, where another one is cho
   await result.getByText("The Gemini API format does not support mask editing").waitFor();
   expect(posts("other")).toEqual([]);
 
+  // The view goes to the result by itself.
+  const retry = result.getByRole("button", { name: "Retry" });
+  await retry.click({ trial: true });
   await page.getByRole("button", { name: /gemini-3-pro-image/ }).click();
   await page.getByText("gpt-image-2").click();
-  await result.getByRole("button", { name: "Retry" }).click();
+  await retry.click();
   await expect.poll(() => posts("other")).toHaveLength(1);
   expect((await lookAtMask(editIn(posts("other")[0] as StandInRequest).mask, { x: 600, y: 400 })).there).toBe(0);
 });
