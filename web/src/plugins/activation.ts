@@ -10,10 +10,11 @@ export function activatePlugin({ id, nodes, css, setup }: PluginManifest): void 
     nodes.map((definition) => guardDefinition(definition, id)),
     id,
   );
+  const runtime = getPluginRuntime();
   const undo: (() => void)[] = [];
   cleanups.set(id, undo);
   if (css) undo.push(injectPluginCss(css, id));
-  const cleanup = setup?.(getPluginRuntime());
+  const cleanup = setup?.(runtime);
   if (typeof cleanup === "function") undo.push(() => cleanup());
 }
 

@@ -33,6 +33,8 @@ export interface AdapterContext {
   channelId: string;
   prompt: string;
   images: string[];
+  /** What the files are called where a form sends them. */
+  imageNames?: readonly string[];
   audios?: string[];
   videos?: string[];
   params: GenerationParams;
@@ -87,6 +89,7 @@ export interface GenerationRequest {
   modality: MediaModality;
   prompt: string;
   images?: string[];
+  imageNames?: readonly string[];
   params?: GenerationParams;
   signal?: AbortSignal;
 }

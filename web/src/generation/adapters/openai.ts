@@ -16,7 +16,7 @@ export const openaiImage: DirectMediaAdapter = {
   modality: "image",
   execution: "direct",
   async generate(context) {
-    const { config, prompt, images, signal } = context;
+    const { config, prompt, images, imageNames = [], signal } = context;
     const count = clampImageCount(context);
     const settings = {
       ...config,
@@ -28,7 +28,10 @@ export const openaiImage: DirectMediaAdapter = {
     const mask = textParam(context, "mask", "");
     const made = await requestOpenAIImages(settings, {
       prompt: withSystemPrompt(config, prompt),
-      references: images.map(adapterReference),
+      references: images.map((image, i) => ({
+        ...adapterReference(image, i),
+        ...(imageNames[i] && { name: imageNames[i] }),
+      })),
       count,
       mask: mask ? adapterReference(mask, -1) : undefined,
       signal,

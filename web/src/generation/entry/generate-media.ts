@@ -39,9 +39,9 @@ export function routeOfModel(config: AiConfig, ref: ModelRef): ModelRoute {
 
 /** What an adapter is handed. `config` is the one resolved for the model, `request.config` still knows all channels. */
 export function buildAdapterContext(request: GenerationRequest, config: AiConfig): AdapterContext {
-  const { prompt, images = [], params = {}, signal } = request;
+  const { prompt, images = [], imageNames, params = {}, signal } = request;
   const channelId = resolveChannelForModel(request.config, resolveRequestModelName(request)).id;
-  return { config, channelId, prompt, images, params, signal };
+  return { config, channelId, prompt, images, imageNames, params, signal };
 }
 
 async function runScriptAdapter(

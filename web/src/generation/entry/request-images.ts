@@ -39,6 +39,7 @@ async function requestImages(
   images: string[],
   mask: string,
   signal: AbortSignal | undefined,
+  imageNames?: readonly string[],
 ): Promise<ImageResult[]> {
   const model: ModelRef = config.model || config.imageModel;
   const scripted = Boolean(getModelScript(config, model));
@@ -47,6 +48,7 @@ async function requestImages(
     modality: "image",
     prompt: scripted ? withSystemPrompt(config, prompt) : prompt,
     images,
+    imageNames,
     params: { ...imageParams(config, scripted), ...(mask && { mask }) },
     signal,
   });
@@ -78,7 +80,8 @@ export async function requestEdit(
   try {
     const images = await Promise.all(references.map((reference) => readReferenceImage(reference, signal)));
     const maskImage = mask ? await readReferenceImage(mask, signal) : "";
-    return await requestImages(config, prefixReferenceLabels(prompt, references), images, maskImage, signal);
+    const names = references.map(({ name }) => name);
+    return await requestImages(config, prefixReferenceLabels(prompt, references), images, maskImage, signal, names);
   } catch (error) {
     throw toRequestError(error, translate("apiErrors.requestFailed"), signal);
   }

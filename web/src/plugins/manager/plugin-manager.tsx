@@ -87,7 +87,7 @@ function ByAddressTab() {
     try {
       const { id, name } = await installPluginFromUrl(url);
       notify("success", t("canvas.plugins.installedPlugin", { name: name || id }));
-      setAddress("");
+      setAddress((now) => (now === address ? "" : now));
     } catch (error) {
       notify("error", t("canvas.plugins.installFailed", { error: messageOf(error) }));
     } finally {

@@ -93,7 +93,7 @@ function NodeToolbarButton({ icon: Icon, title, label, active, danger, onClick }
         )}
         onClick={onClick}
       >
-        {isComponent(Icon) ? <Icon className="size-4" aria-hidden /> : Icon}
+        {isComponent(Icon) ? <Icon className="size-4" aria-hidden /> : <span aria-hidden>{Icon}</span>}
         {label}
       </button>
     </Tooltip>
