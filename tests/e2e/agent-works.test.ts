@@ -1,0 +1,389 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import type { Page } from "playwright";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import type { ScriptRecord } from "../../web/src/types/script.ts";
+import type { FormPart } from "../stand-ins/contract.ts";
+import { type StandIns, startStandIns } from "../stand-ins/server.ts";
+import { planScenes } from "../stand-ins/text-model.ts";
+import { Program } from "../support/program.ts";
+
+let standIns: StandIns;
+let program: Program;
+let page: Page;
+const button = (name: string) => page.getByRole("button", { name, exact: true });
+const asked = (key: string) => standIns.requests.filter((request) => request.key === key);
+
+beforeAll(async () => {
+  standIns = await startStandIns();
+  program = await Program.start({ env: { "SERVICE_fal-catalog": "http://127.0.0.1:9" } });
+  page = await program.page();
+  page.setDefaultTimeout(20_000);
+  const model = (name: string, capability: string) => ({ name, capability });
+  const models = [
+    model("gpt-image-2", "image"),
+    model("gpt-5.5", "text"),
+    model("sora-2", "video"),
+    model("gpt-4o-mini-tts", "audio"),
+  ];
+  const channels = [{ id: "own", name: "Own", provider: "custom", apiKey: "mine", baseUrl: standIns.url, models }];
+  const chosen = { imageModel: "own::gpt-image-2", textModel: "own::gpt-5.5", videoModel: "own::sora-2" };
+  await page.evaluate(
+    (config) => {
+      localStorage.setItem("lumavane:locale", "en-US");
+      localStorage.setItem("lumavane:ai_config_store", JSON.stringify({ state: { config }, version: 0 }));
+    },
+    { channels, ...chosen, audioModel: "own::gpt-4o-mini-tts", canvasImageCount: "1" },
+  );
+  await page.reload();
+});
+afterAll(async () => {
+  await program?.dispose();
+  await standIns?.close();
+});
+
+const AGENT = {
+  credentialMode: "byok",
+  model: "gpt-5.5",
+  apiKey: "agent",
+  apiFormat: "openai",
+  agentApiMode: "chat_completions",
+  supportsImageInput: true,
+} as const;
+let sessionId = "";
+let canvas = "";
+
+const goTo = (hash: string) =>
+  page.evaluate((to) => {
+    location.hash = to;
+  }, hash);
+
+/** A new canvas with a conversation of its own. */
+beforeEach(async () => {
+  await goTo("#/projects");
+  await button("New project").first().click();
+  await button("Create").click();
+  await button("Add node").waitFor();
+  canvas = new URL(page.url()).hash;
+  sessionId = await page.evaluate(
+    async (config) => {
+      const [, projectId = "", canvasId = ""] = /canvas\/([^/]+)\/([^/?]+)/.exec(location.href) ?? [];
+      const agent = window.lumavane?.agent;
+      if (!agent) throw new Error("no agent");
+      await agent.setModelConfig(config);
+      const session = await agent.createSession({ scope: { projectId, canvasId } });
+      await agent.setApprovalMode(session.sessionId, "full_access");
+      return session.sessionId;
+    },
+    { ...AGENT, baseUrl: `${standIns.url}/v1` },
+  );
+});
+
+type Call = { name: string; args: object };
+const call = (name: string, args: object = {}): Call => ({ name, args });
+const ops = (...list: object[]) => call("canvas_apply_ops", { ops: list });
+const add = (id: string, nodeType = "image") => ({ type: "add_node", id, nodeType, title: id });
+
+interface Message {
+  role: string;
+  content: string | { text?: string; image_url?: { url: string } }[];
+}
+/** What the model has read since the prompt. */
+const read = (): Message[] => {
+  const { messages = [] } = (asked("agent").at(-1)?.body ?? {}) as { messages?: Message[] };
+  return messages.slice(messages.findLastIndex(({ content }) => JSON.stringify(content).includes("Go on")));
+};
+const textOf = ({ content }: Message) =>
+  typeof content === "string" ? content : content.map(({ text = "" }) => text).join("");
+
+/** Has the model call these tools one after another, those of a list at once; answers with what each of them said. */
+async function work(...calls: (Call | Call[])[]): Promise<string[]> {
+  // Only the panel tells of the canvas before a prompt. Without it that happens in the first moments of the run.
+  planScenes("agent", [{ say: "So.", pause: 150, calls: [call("canvas_get_selection")] }]);
+  planScenes("agent", [...calls.map((one) => ({ calls: [one].flat() })), { say: "Done." }]);
+  const outcome = await page.evaluate((id) => window.lumavane?.agent.prompt(id, "Go on"), sessionId);
+  expect(outcome).toEqual({ ok: true });
+  const answers = read().filter(({ role }) => role === "tool");
+  return answers.slice(1).map(textOf);
+}
+interface Node {
+  id: string;
+  type: string;
+  metadata: Record<string, unknown>;
+}
+async function nodes(): Promise<Node[]> {
+  const [state = ""] = await work(call("canvas_get_state"));
+  return JSON.parse(state).nodes;
+}
+const idIn = (answer = "") => /\b(?:image|text|video|audio)-[\w-]{21}/.exec(answer)?.[0] ?? "";
+const wait = (...nodeIds: string[]) => call("wait", { seconds: 60, reason: "the result", nodeIds });
+
+test("what it lays out is one step back, and the user goes on typing", async () => {
+  await work(ops(add("a"), add("b"), { type: "select_nodes", ids: [] }));
+  await page.locator("[data-node-id=a]").click();
+  const prompt = page.getByRole("textbox", { name: "Describe the image you want to generate" });
+  await prompt.click();
+  const pair = (fromNodeId: string, toNodeId: string) => ({ fromNodeId, toNodeId });
+  const working = work(
+    call("canvas_connect_nodes", { connections: [pair("a", "b")] }),
+    call("canvas_connect_nodes", { connections: [pair("a", "b"), pair("b", "a")] }),
+    call("canvas_create_text_nodes", { items: [{ text: "One" }, { text: "Two" }] }),
+    call("canvas_generate_text", { prompt: "Something" }),
+  );
+  await page.keyboard.type("A lighthouse on a rock in the sea, at dusk", { delay: 60 });
+  expect(await working).toEqual([
+    "已连接 1 对节点",
+    "已应用 1 条；跳过 1 条：连线已存在",
+    "已批量创建 2 个文本节点",
+    expect.stringContaining("并触发"),
+  ]);
+  await page.keyboard.type(".");
+  expect(await prompt.textContent()).toBe("A lighthouse on a rock in the sea, at dusk.");
+});
+
+test("two notes go with one step back", async () => {
+  await work(call("canvas_create_text_nodes", { items: [{ text: "One" }, { text: "Two" }] }));
+  const notes = page.locator("[data-node-type=text]");
+  await expect.poll(() => notes.count()).toBe(2);
+  await page.keyboard.press("Control+z");
+  await expect.poll(() => notes.count()).toBe(0);
+});
+
+test("a picture that the page itself waits for is followed to its end, and asked for once", async () => {
+  const begin = Date.now();
+  const [started] = await work(call("canvas_generate_node", { prompt: "A bay [pause 9000]" }));
+  expect(Date.now() - begin).toBeLessThan(6000);
+  const nodeId = idIn(started);
+  expect(started).toContain(`已创建 image 生成节点 ${nodeId} 并开始生成`);
+  const [refused, ended] = await work(call("canvas_run_generation", { nodeId }), wait(nodeId));
+  expect(refused).toContain("已有进行中任务（running）");
+  expect(ended).toContain("成功 1");
+  expect(asked("mine").filter(({ path }) => path === "/v1/images/generations")).toHaveLength(1);
+});
+
+test("a finished text stays, and the agent finds the new one", async () => {
+  const [written] = await work(call("canvas_generate_text", { prompt: "First" }));
+  const nodeId = idIn(written);
+  const [, again] = await work(wait(nodeId), call("canvas_run_generation", { nodeId, prompt: "Second" }));
+  const resultId = /结果写入新节点 (\S+?)：/.exec(again ?? "")?.[1] ?? "";
+  expect(resultId).not.toBe(nodeId);
+  const [ended] = await work(wait(resultId));
+  expect(ended).toContain("成功 1");
+  const contents = (await nodes()).map(({ id, metadata }) => [id, metadata.content]);
+  expect(contents).toEqual([
+    [nodeId, expect.stringContaining("First")],
+    [resultId, expect.stringContaining("Second")],
+  ]);
+});
+
+const control = (path: string, body: object) =>
+  fetch(standIns.url + path, {
+    method: "POST",
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify(body),
+  });
+
+test("a film is awaited wherever the user goes meanwhile", async () => {
+  await control("/__tasks", { key: "mine", state: "running" });
+  const [started] = await work(call("canvas_generate_node", { mode: "video", prompt: "A boat" }));
+  const waiting = work(wait(idIn(started)));
+  await goTo("#/");
+  await control("/__tasks", { key: "mine", state: "done" });
+  expect((await waiting)[0]).toContain("成功 1");
+});
+
+test("a closed canvas takes what needs no user, and the rest when it opens", async () => {
+  await goTo("#/");
+  const [answer] = await work(
+    ops(add("a"), { type: "run_generation", nodeId: "a" }, { type: "select_nodes", ids: ["a"] }),
+  );
+  expect(answer).toBe(
+    "已应用 1 条；跳过 2 条：目标白板未打开，无法执行 run_generation；请让用户打开该白板后重试、目标白板未打开，操作已排队，将在打开白板时应用；请勿重试该操作",
+  );
+  await goTo(canvas);
+  await page.locator("[data-node-id=a] [data-highlighted]").waitFor();
+});
+
+/** Lets the films that are being made run out of time, as if the page had waited for half an hour. */
+async function letTimeRunOut() {
+  await page.evaluate(async () => {
+    const answerOf = <T>(request: IDBRequest<T>) =>
+      new Promise<T>((resolve, reject) => {
+        request.onsuccess = () => resolve(request.result);
+        request.onerror = () => reject(request.error);
+      });
+    const database = await answerOf(indexedDB.open("lumavane"));
+    const store = database.transaction("app_state", "readwrite").objectStore("app_state");
+    const key = "lumavane:remote_media_tasks";
+    const list = JSON.parse(await answerOf(store.get(key)));
+    for (const task of list.state.tasks) task.deadlineAt = task.submittedAt + 1;
+    await answerOf(store.put(JSON.stringify(list), key));
+    location.reload();
+  });
+}
+
+test("what may still come from a service is neither deleted nor paid once more", async () => {
+  await control("/__tasks", { key: "mine", state: "running" });
+  const looks = () => asked("mine").filter(({ method }) => method === "GET").length;
+  const lookedBefore = looks();
+  const [started] = await work(
+    call("canvas_generate_node", { mode: "video", prompt: "A whale" }),
+    ops(add("a"), add("b")),
+  );
+  const film = idIn(started);
+  await expect.poll(looks).toBeGreaterThan(lookedBefore);
+  await letTimeRunOut();
+  await page.getByText("timed out", { exact: false }).first().waitFor({ timeout: 60_000 });
+  const paid = () => asked("mine").filter(({ method }) => method === "POST").length;
+  const before = paid();
+  const remove = call("canvas_delete_nodes", { ids: ["a", "b", film] });
+  const [kept, refused] = await work(remove, call("canvas_run_generation", { nodeId: film, force: true }));
+  await goTo("#/");
+  const [keptToo] = await work(remove);
+  expect([kept, keptToo]).toEqual(Array(2).fill(expect.stringContaining(`操作未生效：节点 ${film} 存在失败/超时`)));
+  expect(refused).toContain("上一个远端任务为 timed_out");
+  expect(await nodes()).toHaveLength(3);
+  expect(paid()).toBe(before);
+});
+
+/** Drops a picture on the canvas that no encoder makes much smaller. */
+const dropLargePicture = () =>
+  page.evaluate(async () => {
+    const surface = new OffscreenCanvas(4096, 2048);
+    const image = new ImageData(4096, 2048);
+    for (let at = 0; at < image.data.length; at += 65_536) {
+      if (at < image.data.length * 0.8) crypto.getRandomValues(image.data.subarray(at, at + 65_536));
+    }
+    for (let at = 3; at < image.data.length; at += 4) image.data[at] = 255;
+    surface.getContext("2d")?.putImageData(image, 0, 0);
+    const data = new DataTransfer();
+    const blob = await surface.convertToBlob();
+    data.items.add(new File([blob], "large.png", { type: "image/png" }));
+    const target = document.querySelector(".canvas-surface");
+    const place = { bubbles: true, cancelable: true, clientX: 500, clientY: 300, dataTransfer: data };
+    for (const name of ["dragenter", "dragover", "drop"]) target?.dispatchEvent(new DragEvent(name, place));
+    return blob.size;
+  });
+
+const shownPicture = () => {
+  const parts = read().flatMap(({ content }) => (typeof content === "string" ? [] : content));
+  const [, mimeType, data = ""] =
+    /^data:(.+?);base64,(.*)$/.exec(parts.findLast((part) => part.image_url)?.image_url?.url ?? "") ?? [];
+  return { mimeType, bytes: Buffer.from(data, "base64") };
+};
+
+test("a large picture is seen small, or as its own file, while the user moves the canvas", async () => {
+  const size = await dropLargePicture();
+  expect(size).toBeGreaterThan(19_000_000);
+  await page.locator("[data-node-type=image] img").first().waitFor();
+  const [picture] = await nodes();
+  const look = (detail?: string) => call("view_image", { nodeId: picture?.id, ...(detail && { detail }) });
+  const [seen] = await work(look());
+  expect(seen).toContain("（2048x1024，");
+  const { mimeType, bytes } = shownPicture();
+  // Where a JPEG begins its frame stand height and width.
+  const frame = bytes.indexOf(Buffer.from([0xff, 0xc0]));
+  expect([mimeType, bytes.readUInt16BE(frame + 7), bytes.readUInt16BE(frame + 5)]).toEqual(["image/jpeg", 2048, 1024]);
+  const [own] = await work(look("original"));
+  expect(own).toContain("（4096x2048，");
+  expect(shownPicture().bytes).toHaveLength(size);
+});
+
+test("the library takes what fits, and ends at once what doesn't", async () => {
+  const huge = createServer((_, response) => response.writeHead(200, { "content-length": 600 * 2 ** 20 }).write("x"));
+  await new Promise<void>((resolve) => huge.listen(0, "127.0.0.1", resolve));
+  const imageUrl = `http://127.0.0.1:${(huge.address() as AddressInfo).port}/x.png`;
+  const text = (length: number) => call("assets_add", { kind: "text", title: "t", content: "x".repeat(length) });
+  const begin = Date.now();
+  const answers = await work(
+    text(2 ** 20),
+    text(2 ** 20 + 1),
+    call("assets_add", { kind: "image", title: "huge", imageUrl }),
+    call("assets_list"),
+  );
+  expect(Date.now() - begin).toBeLessThan(20_000);
+  expect(answers).toEqual([
+    expect.stringContaining("已添加素材 t"),
+    "添加素材失败：文本素材超过 1MB 上限",
+    "添加素材失败：素材超过 500MB 大小上限",
+    expect.stringContaining('"total":1'),
+  ]);
+  huge.closeAllConnections();
+  huge.close();
+});
+
+test("a script gets its characters, shots and key frames, each of them once", async () => {
+  const [drawn] = await work(call("canvas_generate_node", { prompt: "A boy" }));
+  const picture = idIn(drawn);
+  await work(wait(picture));
+
+  // What comes next names the script, so it is planned while the model waits.
+  const writing = work(
+    call("canvas_generate_script", { instruction: "A day at sea", storyboardFirst: true }),
+    call("wait", { seconds: 5, reason: "an idea" }),
+  );
+  const scriptId = () => /已创建脚本节点 (script-[\w-]{21})/.exec(JSON.stringify(read()))?.[1] ?? "";
+  await expect.poll(scriptId).not.toBe("");
+  const nodeId = scriptId();
+  const script = async () => (await nodes()).find(({ id }) => id === nodeId)?.metadata.script as ScriptRecord;
+  const shots = (...entityRefs: string[]) =>
+    call("canvas_script_replace_shots", {
+      nodeId,
+      shots: [1, 2, 3].map((no) => ({ description: `Shot ${no}`, duration: 5, entityRefs })),
+    });
+  const asset = { scriptNodeId: nodeId, group: "character", name: "小明", refNodeIds: [picture] };
+  await writing;
+  expect((await script()).output.status).toBe("idle");
+  const answers = await work(call("canvas_script_asset", asset), shots("小明"), shots("小明"), shots("小红"));
+  expect(answers).toEqual([
+    expect.stringContaining("已绑定 1 个画布参考图"),
+    expect.stringContaining("已替换脚本节点"),
+    expect.stringContaining("沿用 3 条旧镜头身份"),
+    expect.stringContaining("实体引用未找到：小红"),
+  ]);
+  const { output } = await script();
+  expect(output.shots.map(({ no, entityRefs }) => [no, entityRefs.length])).toEqual([
+    [1, 1],
+    [2, 1],
+    [3, 1],
+  ]);
+
+  const prompts = output.shots.map(({ shotId }, index) => ({ shotId, finalPrompt: index === 1 ? " " : "Final" }));
+  const [compiled] = await work(call("canvas_script_compile_prompts", { nodeId, prompts }));
+  expect(compiled).toContain(`已回写 2 条；跳过（未找到镜头或 finalPrompt 为空）：${output.shots[1]?.shotId}`);
+
+  const frames = call("canvas_script_generate_storyboards", { scriptNodeId: nodeId });
+  await goTo("#/");
+  expect((await work(frames))[0]).not.toContain("已提交");
+  await goTo(canvas);
+  await button("Add node").waitFor();
+  const edits = () => asked("mine").filter(({ path }) => path === "/v1/images/edits");
+  const before = edits().length;
+  const [first, second] = await work([frames, frames]);
+  expect(first).toContain("已提交 3 个镜头的分镜关键帧生成");
+  expect(second).toBe("没有待生成的分镜关键帧");
+  await expect.poll(() => edits().length).toBe(before + 3);
+  for (const { body } of edits().slice(before)) {
+    expect((body as FormPart[]).filter((part) => "filename" in part)).toHaveLength(1);
+  }
+});
+
+test("a node gets the model that suits it, and no options that its model doesn't know", async () => {
+  await page.evaluate(() => {
+    const key = "lumavane:ai_config_store";
+    const stored = JSON.parse(localStorage.getItem(key) ?? "");
+    const { channels } = stored.state.config;
+    channels[0].models.unshift({ name: "bay/image-to-image", capability: "image" });
+    stored.state.config.imageModel = "own::bay/image-to-image";
+    localStorage.setItem(key, JSON.stringify(stored));
+    location.reload();
+  });
+  await button("Add node").waitFor();
+  const options = { version: 2, models: {} };
+  const [, refused] = await work(
+    call("canvas_generate_node", { prompt: "A bay" }),
+    call("canvas_create_node", { nodeType: "image", metadata: { providerOptions: options } }),
+  );
+  expect(refused).toContain("fal_options_version");
+  expect(await nodes()).toMatchObject([{ metadata: { model: "own::gpt-image-2" } }]);
+});
