@@ -1,5 +1,6 @@
 import type { ScriptEntity, ScriptShot } from "../../types/script.ts";
 import { GROUP_LABEL } from "./entities.ts";
+import { richTextToPlain } from "./rich-text.ts";
 
 // What image and video models get to read. The words are part of how the models answer: don't translate them.
 
@@ -24,6 +25,15 @@ export const entityTags = ({ entityRefs }: Pick<ScriptShot, "entityRefs">, entit
     return entity ? [`[${GROUP_LABEL[entity.group]}:${entity.name}]`] : [];
   });
 
+/** The description with the names that its characters have now; as it was written when one of them is gone. */
+function describedNow({ descriptionRich, description }: ScriptShot, entities: readonly ScriptEntity[]): string {
+  const nameOf = (entityId: string) => entities.find(({ id }) => id === entityId)?.name;
+  const isWhole = descriptionRich.every((run) => run.t === "text" || nameOf(run.entityId));
+  const isNamed = descriptionRich.some(({ t }) => t === "ref");
+  const text = isNamed && isWhole ? richTextToPlain(descriptionRich, (id) => nameOf(id) ?? "") : description;
+  return stripTrailingMention(text);
+}
+
 /** What the film of a shot is made from until the user says it in other words. */
 export function buildShotVideoPrompt(
   shot: ScriptShot,
@@ -33,7 +43,7 @@ export function buildShotVideoPrompt(
 ): string {
   const { sfx, dialogue } = shot;
   const tags = entityTags(shot, entities);
-  const description = `${storyboardFirst ? "从首帧开始：" : ""}${stripTrailingMention(shot.description)}`;
+  const description = `${storyboardFirst ? "从首帧开始：" : ""}${describedNow(shot, entities)}`;
   const shown = [shotHeader(shot), description, sfx && `音效：${sfx}`, dialogue && `台词：「${dialogue}」`].filter(
     Boolean,
   );
@@ -51,7 +61,7 @@ export function buildStoryboardPrompt(
   const tags = entityTags(shot, entities);
   return lines(
     shotHeader({ ...shot, movement: "" }),
-    stripTrailingMention(shot.description) || "静态关键帧：呈现该镜头动作的进行中瞬间",
+    describedNow(shot, entities) || "静态关键帧：呈现该镜头动作的进行中瞬间",
     tags.length > 0 ? `参考实体：${tags.join(" + ")}` : "",
     globalStyle && `风格：${globalStyle}`,
   );

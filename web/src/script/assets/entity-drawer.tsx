@@ -1,0 +1,85 @@
+import { useState } from "react";
+import { useScriptEntityStore } from "../../project/store/script-entity-store.ts";
+import type { ScriptEntityGroup } from "../../types/script.ts";
+import { Button } from "../../ui/controls/button.tsx";
+import { Dialog, DialogContent, DialogTitle } from "../../ui/controls/dialog.tsx";
+import { Field } from "../../ui/controls/field.tsx";
+import { Input } from "../../ui/controls/input.tsx";
+import { Textarea } from "../../ui/controls/textarea.tsx";
+import { useTranslation } from "../../ui/i18n/runtime.ts";
+import { ENTITY_GROUPS } from "../entities/entity-groups.ts";
+import { useStudio } from "../studio-context.ts";
+import { type DraftText, draftOf, keepDraft } from "./entity-draft.ts";
+import { EntitySlots } from "./entity-slots.tsx";
+
+const SUFFIXES = { character: "Character", scene: "Scene", item: "Item" } as const;
+
+interface EntityDrawerProps {
+  /** Without one, something new is made. */
+  entityId?: string;
+  group: ScriptEntityGroup;
+  /** Gets what is kept. */
+  onKeep(entityId: string): void;
+  onClose(): void;
+}
+
+/** Everything about one character, scene or prop. Texts are kept with "Done", pictures at once. */
+export function EntityDrawer({ entityId, group, onKeep, onClose }: EntityDrawerProps) {
+  const { t } = useTranslation();
+  const { host } = useStudio();
+  const entity = useScriptEntityStore((state) => state.entities.find(({ id }) => id === entityId));
+  const [draft, setDraft] = useState(() => draftOf(entity ?? {}, group));
+  const { icon: Icon, label } = ENTITY_GROUPS[draft.group];
+  const suffix = SUFFIXES[draft.group];
+  const done = () => {
+    if (!draft.name.trim()) {
+      host.notify("info", t("canvas.scriptAssets.nameRequired"));
+      return;
+    }
+    onKeep(keepDraft(host.projectId(), draft, entity?.id));
+    onClose();
+  };
+  const field = (key: DraftText) => ({
+    value: draft[key],
+    onChange: ({ target }: { target: { value: string } }) => setDraft((now) => ({ ...now, [key]: target.value })),
+  });
+  return (
+    <Dialog open onOpenChange={(open) => !open && onClose()}>
+      <DialogContent
+        aria-describedby={undefined}
+        className="mr-0 flex h-full max-h-full w-[470px] max-w-full flex-col gap-0 overflow-hidden rounded-none border-y-0 border-r-0 p-0 sm:max-w-full"
+      >
+        <header className="flex h-14 shrink-0 items-center gap-2 px-5">
+          <Icon className="size-4 text-muted-foreground" aria-hidden />
+          <DialogTitle>
+            {t(entity ? "canvas.scriptAssets.drawerEdit" : "canvas.scriptAssets.drawerNew", { group: t(label) })}
+          </DialogTitle>
+        </header>
+        <div className="grid min-h-0 flex-1 content-start gap-4 overflow-y-auto px-5 pb-5">
+          <Field label={t("canvas.scriptAssets.fieldName")}>
+            <Input {...field("name")} autoFocus={!entity} />
+          </Field>
+          <Field label={t(`canvas.scriptAssets.role${suffix}`)}>
+            <Input {...field("role")} placeholder={t(`canvas.scriptAssets.role${suffix}Placeholder`)} />
+          </Field>
+          <Field label={t(`canvas.scriptAssets.appearance${suffix}`)}>
+            <Textarea {...field("appearance")} placeholder={t(`canvas.scriptAssets.appearance${suffix}Placeholder`)} />
+          </Field>
+          <Field label={t("canvas.scriptAssets.fieldConsistency")}>
+            <Textarea {...field("consistency")} placeholder={t("canvas.scriptAssets.fieldConsistencyPlaceholder")} />
+          </Field>
+          <Field label={t("canvas.scriptAssets.fieldImagePrompt")}>
+            <Textarea {...field("imagePrompt")} placeholder={t("canvas.scriptAssets.fieldImagePromptPlaceholder")} />
+          </Field>
+          {entity && <EntitySlots entity={entity} draft={draft} />}
+        </div>
+        <footer className="flex shrink-0 justify-end gap-2 border-border border-t px-5 py-3">
+          <Button variant="outline" onClick={onClose}>
+            {t("canvas.scriptAssets.cancel")}
+          </Button>
+          <Button onClick={done}>{t(entity ? "canvas.scriptAssets.done" : "canvas.scriptAssets.createEntity")}</Button>
+        </footer>
+      </DialogContent>
+    </Dialog>
+  );
+}
