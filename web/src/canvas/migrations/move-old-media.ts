@@ -11,7 +11,7 @@ import { useScriptEntityStore } from "../../project/store/script-entity-store.ts
 import type { Project } from "../../types/canvas.ts";
 import type { ProjectFileAssetRef } from "../../types/media.ts";
 import type { ScriptEntity } from "../../types/script.ts";
-import { measureImage } from "../images/image-work.ts";
+import { coverImage } from "../images/image-work.ts";
 import { type OldMediumPlace, withMovedFile, withMovedMedia } from "./old-media.ts";
 
 /** So many files are copied before the project says where they lie now. What is lost in between is copied again. */
@@ -74,12 +74,12 @@ function findOldMedia(project: Project): Map<string, OldMedium> {
   return found;
 }
 
-/** Some formats only the page itself can show. */
+/** A tiny copy is made much faster than the whole picture. Some formats only the page itself can show. */
 async function isReadable(picture: Blob): Promise<boolean> {
   const url = URL.createObjectURL(picture);
-  const size = await measureImage(picture).catch(() => loadImageMeta(url));
+  const shown = await coverImage(picture, 1).catch(() => loadImageMeta(url));
   URL.revokeObjectURL(url);
-  return size !== null;
+  return shown !== null;
 }
 
 /** Copies one medium into the project's folder; nothing when there are no bytes, or none that make a picture. */
