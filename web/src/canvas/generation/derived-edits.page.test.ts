@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
+import type { ChannelInput } from "../../generation/config/channels.ts";
 import { type LoggedRequest, standInUser } from "../../generation/shared/stand-ins.ts";
 import { useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
 import { deleteStoredImages, uploadImage } from "../../project/media/image-store.ts";
@@ -37,9 +38,9 @@ async function photoOnItsSide({ width, height }: Size): Promise<Blob> {
   return new Blob([plain.slice(0, 2), segment, plain.slice(2)], { type: "image/jpeg" });
 }
 
-async function openPhoto(key: string) {
-  const user = standInUser(key);
-  const config = user.config({ name: "gpt-image-2", capability: "image" }, { imageModel: "a::gpt-image-2" });
+async function openPhoto(key: string, name = "gpt-image-2", channel: ChannelInput = {}) {
+  const user = standInUser(key, channel);
+  const config = user.config({ name, capability: "image" }, { imageModel: `a::${name}` });
   useAiConfigStore.setState({ config });
   const { projectId, canvasId } = useProjectStore.getState().createProject(key);
   const size = { width: 60, height: 90 };
@@ -82,7 +83,9 @@ test("a local edit keeps its mask until it succeeds, and without it there is no 
   expect(result().metadata).toMatchObject({ status: "success", content: expect.stringMatching(/^blob:/) });
   const [first, second] = await user.requests();
   if (!first || !second) throw new Error("nothing was sent");
-  for (const name of ["image", "mask", "prompt"]) expect(partOf(second, name)).toEqual(partOf(first, name));
+  const contentOf = (sent: LoggedRequest) =>
+    ["image", "mask", "prompt"].map((name) => partOf(sent, name)).map(({ base64, value }) => base64 ?? value);
+  expect(contentOf(second)).toEqual(contentOf(first));
   expect(partOf(first, "prompt").value).toMatch(/keep everything else unchanged\. make it red$/);
   // Both lie as the user saw them.
   expect(await pixelsAsSent(partOf(first, "image"))).toEqual(size);
@@ -128,5 +131,15 @@ test("another view is titled by its angle, and given up before it has a place it
   const [sent, ...more] = await user.requests();
   expect(more).toEqual([]);
   expect(sent && partOf(sent, "prompt").value).toMatch(new RegExp(`perspective distortion\\. ${title}\\.$`));
+  close();
+});
+
+test("a service that would make the whole picture anew gets no local edit, and the editor keeps what was painted", async () => {
+  const { user, host, photo, size, mask, close } = await openPhoto("fal-mask", "fal-ai/flux-2-pro", {
+    provider: "fal",
+  });
+  const onPlaced = vi.fn();
+  await generateMaskEdit(host, photo.id, { prompt: "make it red", mask, size }, { onPlaced });
+  expect([host.getNodes().length, onPlaced.mock.calls, await user.requests()]).toEqual([1, [], []]);
   close();
 });
