@@ -85,7 +85,7 @@ test("an operation is answered by its session, after the host knows what it chan
 test("while the agent works, everything that its tools read is told as it changes", async () => {
   const bridge = createCanvasBridge(agent.bridge);
   useAgentSessionsStore.getState().upsert(sessionOf("s", canvasId, { status: "running" }));
-  bridge.follow();
+  void bridge.follow();
   await vi.waitFor(() => expect(lists("setProjects")).toMatchObject([[{ canvases: [{ canvasId, nodeCount: 0 }] }]]));
   canvasHost(canvasId).setNodes(() => [node("n")]);
   const target = { projectId: "p", canvasId, nodeId: "n" };

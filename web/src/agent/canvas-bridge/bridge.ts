@@ -17,7 +17,7 @@ const PULSE_MS = 300;
 /** Between the agent in the host and the canvases of this page. */
 export function createCanvasBridge(agent: AgentBridge) {
   const teller = createTeller(agent);
-  let pulse: ReturnType<typeof setInterval> | undefined;
+  let isFollowing = false;
   let listing: Promise<unknown> | undefined;
 
   // When the connection breaks, the next time tells all of it.
@@ -60,14 +60,15 @@ export function createCanvasBridge(agent: AgentBridge) {
     },
 
     /** Keeps telling for as long as the agent works somewhere, whatever the user looks at. */
-    follow(): void {
-      pulse ??= setInterval(() => {
-        const canvasIds = busyCanvases(useAgentSessionsStore.getState());
-        void tell(canvasIds);
-        if (canvasIds.size > 0) return;
-        clearInterval(pulse);
-        pulse = undefined;
-      }, PULSE_MS);
+    async follow(): Promise<void> {
+      if (isFollowing) return;
+      isFollowing = true;
+      const busy = () => busyCanvases(useAgentSessionsStore.getState());
+      while (busy().size > 0) {
+        await tell(busy());
+        await new Promise((resolve) => setTimeout(resolve, PULSE_MS));
+      }
+      isFollowing = false;
     },
 
     async route({ sessionId, kind, payload }: AgentSessionEnvelope): Promise<void> {

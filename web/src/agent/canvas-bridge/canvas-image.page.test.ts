@@ -67,7 +67,8 @@ test("a node of several pictures gives the one that is named, else the one that 
 test("a 3D node is drawn once for all who look, and stored only for who keeps it", async () => {
   const toUrl = async (blob: Blob) => `data:image/png;base64,${btoa(String.fromCharCode(...(await blob.bytes())))}`;
   const urls = await Promise.all([8, 9, 10, 11].map(async (size) => toUrl(await picture(size, size))));
-  const node = put({ model3d: { camera: { azimuth: 30 } } }, "3d");
+  const camera = { azimuth: 30, elevation: 13, distanceRatio: 2.6 };
+  const node = put({ model3d: { camera } }, "3d");
   const render = vi.fn(async () => urls);
   registerModel3dRenderer(node.id, render);
   const onPersisted = vi.fn();
@@ -82,7 +83,7 @@ test("a 3D node is drawn once for all who look, and stored only for who keeps it
     { imageId: "left", width: 9 },
     expect.stringContaining("back"),
   ]);
-  expect(render).toHaveBeenCalledExactlyOnceWith({ azimuth: 30 });
+  expect(render).toHaveBeenCalledExactlyOnceWith(camera);
   const [views] = onPersisted.mock.calls[0] ?? [];
   expect(views).toHaveLength(4);
 

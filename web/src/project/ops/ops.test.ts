@@ -301,7 +301,7 @@ test("no shape of input throws, and what it leaves can be stored and read again"
 });
 
 test("a list is summed up by kind, in order of appearance", () => {
-  const ops = [{ type: "add_node" }, { type: "script_bind_entity" }, { op: "addText" }, 5, { type: "delete_node" }];
-  expect(summarizeCanvasOps(ops)).toBe("新增节点 2，script_bind_entity 1，删除节点 1");
+  const ops = [{ type: "add_node" }, { type: "of_later_versions" }, { op: "addText" }, 5, { type: "delete_node" }];
+  expect(summarizeCanvasOps(ops)).toBe("新增节点 2，of_later_versions 1，删除节点 1");
   expect(summarizeCanvasOps(null)).toBe("");
 });

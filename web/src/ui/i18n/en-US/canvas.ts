@@ -682,7 +682,8 @@ export const canvas: Texts<typeof zh> = {
     movableTitle: "Move mode is active. Click to switch to Interaction mode and operate the node content.",
     move: "Move",
     interact: "Interact",
-    switchedOff: "The program stopped while “{{name}}” was starting. The plugin is off now; you can turn it on again in “Node plugins”.",
+    switchedOff:
+      "The program stopped while “{{name}}” was starting. The plugin is off now; you can turn it on again in “Node plugins”.",
     broken: "The plugin has an error",
   },
   promptPanel: {
@@ -804,6 +805,18 @@ export const canvas: Texts<typeof zh> = {
     set_viewport: "Adjust view",
     select_nodes: "Select nodes",
     run_generation: "Run generation",
+    add_text_nodes: "Add notes",
+    set_3d_camera: "Turn 3D model",
+    script_set_instruction: "Change script",
+    script_upsert_shot: "Write shot",
+    script_delete_shot: "Delete shot",
+    script_reorder_shots: "Reorder shots",
+    script_replace_shots: "Write all shots",
+    script_bind_entity: "Add asset to script",
+    script_entity_upsert: "Change asset",
+    script_assign_entity_ref: "Set reference image",
+    script_resolve_shot_refs: "Connect shot with assets",
+    script_generate_storyboard: "Generate storyboard image",
   },
   pluginErrors: {
     invalidExport: "The plugin did not export a valid object",
