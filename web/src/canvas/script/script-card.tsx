@@ -75,7 +75,7 @@ function Progress({ progress, shotCount, isFailed }: { progress?: number; shotCo
   const percent = `${Math.round((progress ?? 1) * 100)}%`;
   return (
     <div className="flex items-center gap-2 text-(--node-muted) text-[11px]">
-      <span className="h-1 flex-1 overflow-hidden rounded-full bg-(--node-faint)">
+      <span className="h-1 flex-1 overflow-hidden rounded-full bg-(--node-stroke)">
         <span
           className={cn("block h-full rounded-full bg-(--node-text)", progress === undefined && "animate-pulse")}
           style={{ width: percent }}

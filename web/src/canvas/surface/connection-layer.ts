@@ -1,3 +1,4 @@
+import { useScriptEntityStore } from "../../project/store/script-entity-store.ts";
 import type { Connection, Rect } from "../../types/canvas.ts";
 import type { Board } from "../open/board.ts";
 import type { Derived } from "../open/derived.ts";
@@ -5,6 +6,7 @@ import type { Camera } from "../open/view/camera.ts";
 import { FAR_ZOOM, type FrameLayer } from "../open/view/frame-layer.ts";
 import { contains } from "../open/view/spatial-index.ts";
 import { type Curve, curveBetween, curvePath, curveReaches, sourceAnchor, targetAnchor } from "./connection-curve.ts";
+import { impliedLines } from "./implied-lines.ts";
 
 /** The lines take the pointer again this long after the view stood still. */
 const REST = 100;
@@ -84,12 +86,24 @@ export function createConnectionLayer(board: Board, camera: Camera, frames: Fram
         }
       };
     };
+    const drawImplied = pathSet("canvas-line canvas-line-implied");
     const drawLines = pathSet("canvas-line");
     const restless = make("canvas-line");
     const glow = make("canvas-line-glow");
     const active = make("canvas-line-active");
     const drawHits = pathSet("canvas-line-hit", "data-connection-id");
 
+    let implied: readonly Connection[] = [];
+    const findImplied = () => {
+      implied = impliedLines(board.getState(), board.node, useScriptEntityStore.getState().entities);
+    };
+    const drawImpliedNear = () => {
+      const lines = implied.flatMap((line) => {
+        const curve = drawnZoom < FAR_ZOOM || (movingIds && touches(line, movingIds)) ? null : curveOf(line);
+        return curve && curveReaches(curve, area) ? [{ id: line.id, d: curvePath(curve) }] : [];
+      });
+      drawImplied(lines);
+    };
     let late: readonly Line[] = [];
     let timer = 0;
     const drawLateHits = () => {
@@ -117,6 +131,7 @@ export function createConnectionLayer(board: Board, camera: Camera, frames: Fram
         tiles.set(tile, (tiles.get(tile) ?? "") + d);
       }
       drawLines(isFar ? [...tiles].map(([id, d]) => ({ id, d })) : near);
+      drawImpliedNear();
       late = near;
       if (!isPassing) drawLateHits();
     };
@@ -169,9 +184,14 @@ export function createConnectionLayer(board: Board, camera: Camera, frames: Fram
       if (moving.length > 0) drawMoving();
     };
 
+    findImplied();
     drawResting();
     drawActive();
     const stop = [
+      useScriptEntityStore.subscribe(() => {
+        findImplied();
+        drawImpliedNear();
+      }),
       camera.subscribe(look),
       frames.onShift(follow),
       board.onContent(({ before, after, nodes }) => {
@@ -181,8 +201,13 @@ export function createConnectionLayer(board: Board, camera: Camera, frames: Fram
             one.before.width !== one.after.width ||
             one.before.height !== one.after.height,
         );
-        if (!placed && nodes.removed.length + nodes.added.length === 0 && before.connections === after.connections)
-          return;
+        const isRewritten = nodes.changed.some((one) => one.before.metadata.script !== one.after.metadata.script);
+        const isRelated = nodes.removed.length + nodes.added.length > 0 || before.connections !== after.connections;
+        if (isRewritten || isRelated) {
+          findImplied();
+          drawImpliedNear();
+        }
+        if (!placed && !isRelated) return;
         drawResting();
         drawActive();
       }),

@@ -93,7 +93,7 @@ export function ShotInspector({ shot }: { shot: ScriptShot }) {
           />
         </div>
       </Group>
-      <Button variant="ghost" className="w-fit text-danger" onClick={() => void remove()}>
+      <Button variant="ghost" className="-ml-3 w-fit text-danger" onClick={() => void remove()}>
         <Trash2 aria-hidden />
         {t("canvas.scriptStudio.deleteShot")}
       </Button>

@@ -33,7 +33,7 @@ export const ShotRow = memo(function ShotRow(props: ShotRowProps) {
   const taken = [shotSize, angle, movement, duration > 0 && `${duration}s`].filter(Boolean).join(" · ");
   const runs = parseDescription(descriptionOf(shot));
   const place = (
-    <span className="flex size-full flex-col items-center justify-center rounded-md border border-border-strong border-dashed text-[10px] text-muted-foreground leading-3">
+    <span className="flex size-full flex-col items-center justify-center rounded-md border border-ring/50 border-dashed text-[10px] text-muted-foreground leading-3">
       <span>{paddedNo(no)}</span>
       {shotSize && <span className="max-w-full truncate px-0.5">{shotSize}</span>}
     </span>
