@@ -1,5 +1,6 @@
 import { mkdir, readFile, realpath, rename, stat } from "node:fs/promises";
 import { dirname, isAbsolute, join } from "node:path";
+import { MEMORY_BUDGETS } from "#lib/agent/memory-limits.ts";
 import { SerialQueues } from "#lib/serial-queues.ts";
 import { isMissingError, isRegularFile, writeAtomic } from "../../assets/files.ts";
 import { MANIFEST_DIRECTORY } from "../../assets/manifest.ts";
@@ -8,8 +9,6 @@ const USER_FILE = "MEMORY.md";
 const PROJECT_FILE = "memory.md";
 const NO_WORKSPACE = "当前会话未绑定项目工作区，无法访问项目记忆";
 
-const USER_BUDGET = 2000;
-const PROJECT_BUDGET = 3000;
 const CUT_OFF = "（记忆过长已截断，请整理）";
 const GUIDE =
   "以上是已保存的记忆，供参考；与用户当前指令冲突时以当前指令为准。当用户表达稳定的偏好、约定或项目背景时，主动调用 memory_write 保存（level 按归属选 user/project；一次性的琐碎信息不存）。禁止在记忆中保存 API Key、令牌等敏感信息。";
@@ -66,8 +65,8 @@ export function createAgentMemory(folder: string) {
         workspace ? readProject(workspace).catch(() => "") : "",
       ]);
       const parts = [
-        section("### 用户记忆（跨项目生效）", user, USER_BUDGET),
-        section("### 项目记忆（仅当前画布项目生效）", project, PROJECT_BUDGET),
+        section("### 用户记忆（跨项目生效）", user, MEMORY_BUDGETS.user),
+        section("### 项目记忆（仅当前画布项目生效）", project, MEMORY_BUDGETS.project),
       ].filter(Boolean);
       return parts.length > 0 ? ["## 长期记忆", ...parts, GUIDE].join("\n\n") : "";
     },

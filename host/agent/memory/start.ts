@@ -1,9 +1,9 @@
 import { isAbsolute, join } from "node:path";
+import { MEMORY_LIMIT } from "#lib/agent/memory-limits.ts";
 import { fieldsOf, isFilledText, isText } from "#lib/agent/plain.ts";
 import { AGENT_MEMORY, type MemoryWriteInput } from "#lib/desktop/agent-memory.ts";
 import type { HostContext } from "../../context.ts";
 import { type AgentMemory, createAgentMemory } from "./files.ts";
-import { REPLACE_LIMIT } from "./tool.ts";
 
 /** What the agent remembers from one conversation to the next, and the page's way to it. */
 export async function startAgentMemory({
@@ -56,7 +56,7 @@ function readWrite(raw: unknown): MemoryWriteInput {
   if (scope !== "user" && scope !== "project") throw new Error("非法范围");
   if (mode !== "append" && mode !== "replace") throw new Error("非法写入模式");
   if (!isText(content)) throw new Error("非法内容");
-  if (content.length > REPLACE_LIMIT) throw new Error(`内容过长（上限 ${REPLACE_LIMIT} 字符）`);
+  if (content.length > MEMORY_LIMIT) throw new Error(`内容过长（上限 ${MEMORY_LIMIT} 字符）`);
   return scope === "user"
     ? { scope, mode, content }
     : { scope, mode, content, workspacePath: readWorkspace(workspacePath) };

@@ -1,10 +1,10 @@
 import type { ToolDefinition } from "@earendil-works/pi-coding-agent";
+import { MEMORY_LIMIT } from "#lib/agent/memory-limits.ts";
 import { messageOf } from "../../channels.ts";
 import { defineTool, fields, oneOf, text } from "../canvas/tools/tool.ts";
 import type { AgentMemory, MemoryWriteMode } from "./files.ts";
 
 const APPEND_LIMIT = 2000;
-export const REPLACE_LIMIT = 8000;
 
 interface MemoryWrite {
   level: "user" | "project";
@@ -31,7 +31,7 @@ export const createMemoryTool = (memory: AgentMemory, workspace: () => string | 
       if (mode === "append" && content.length > APPEND_LIMIT) {
         return `错误：append 单次最多 ${APPEND_LIMIT} 字符，请精简后重试，或用 replace 整理。`;
       }
-      if (mode === "replace" && content.length > REPLACE_LIMIT) return `错误：replace 最多 ${REPLACE_LIMIT} 字符。`;
+      if (mode === "replace" && content.length > MEMORY_LIMIT) return `错误：replace 最多 ${MEMORY_LIMIT} 字符。`;
       try {
         if (level === "project") await memory.writeProject(workspace() ?? "", mode, content);
         else await memory.writeUser(mode, content);

@@ -1,5 +1,5 @@
-import { CircleUser, HardDrive, type LucideIcon, Network, SlidersHorizontal, X } from "lucide-react";
-import { type ReactNode, useEffect, useState } from "react";
+import { Brain, CircleUser, HardDrive, type LucideIcon, Network, SlidersHorizontal, X } from "lucide-react";
+import { type ReactNode, type RefObject, useEffect, useState } from "react";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
 import { Button } from "../../ui/controls/button.tsx";
@@ -9,6 +9,7 @@ import { InlineNotice } from "../../ui/controls/inline-notice.tsx";
 import { notify } from "../../ui/controls/notify.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { SETTINGS_TABS, type SettingsTab, tabLabel } from "../../ui/shared/settings-tables.ts";
+import { MemoryEditor, type MemoryGuard } from "../memory/memory-editor.tsx";
 import { AccountTab } from "./account/account-tab.tsx";
 import { ChannelsTab } from "./channels/channels-tab.tsx";
 import { PreferencesTab } from "./preferences/preferences-tab.tsx";
@@ -19,7 +20,7 @@ import { StorageTab } from "./storage/storage-tab.tsx";
 type TabKey = SettingsTab["key"];
 export interface SettingsPanel {
   icon: LucideIcon;
-  render: (open: (tab: TabKey) => void) => ReactNode;
+  render: (open: (tab: TabKey) => void, memory: RefObject<MemoryGuard | null>) => ReactNode;
 }
 /** What each tab shows; one without a panel isn't offered. */
 const PANELS: Partial<Record<TabKey, SettingsPanel>> = {
@@ -30,20 +31,32 @@ const PANELS: Partial<Record<TabKey, SettingsPanel>> = {
     render: (open) => <PreferencesTab onManageProviders={() => open("channels")} />,
   },
   "local-storage": { icon: HardDrive, render: () => <StorageTab /> },
+  memory: { icon: Brain, render: (_, memory) => <UserMemory guard={memory} /> },
 };
 const OFFERED = SETTINGS_TABS.flatMap((tab) => {
   const panel = PANELS[tab.key];
   return panel ? { ...panel, tab } : [];
 });
 
+function UserMemory({ guard }: { guard: RefObject<MemoryGuard | null> }) {
+  const { t } = useTranslation();
+  return (
+    <>
+      <p className="mb-5 text-muted-foreground text-sm leading-relaxed">{t("settings.memory.description")}</p>
+      <MemoryEditor scope="user" ref={guard} />
+    </>
+  );
+}
+
 /** The content of the settings dialog; it starts afresh each time the dialog opens. */
-export default function SettingsBody() {
+export default function SettingsBody({ memory }: { memory: RefObject<MemoryGuard | null> }) {
   const { t } = useTranslation();
   const wanted = useAiConfigStore((state) => state.configTab);
   const [current, setCurrent] = useState<TabKey>(
     () => OFFERED.find(({ tab }) => tab.key === wanted)?.tab.key ?? "channels",
   );
   const panel = OFFERED.find(({ tab }) => tab.key === current);
+  const open = (tab: TabKey) => memory.current?.leave(() => setCurrent(tab));
 
   useEffect(() => {
     // What fails here is shown by the notice below.
@@ -61,7 +74,7 @@ export default function SettingsBody() {
         <SettingsNavigation
           items={OFFERED.map(({ tab, icon }) => ({ key: tab.key, icon, label: tabLabel(tab) }))}
           current={current}
-          onChange={setCurrent}
+          onChange={open}
         />
         <section className="flex min-h-0 min-w-0 flex-1 flex-col max-sm:flex-none">
           <header className="flex min-h-[57px] shrink-0 items-center justify-between border-border border-b pr-4 pl-6 max-sm:sticky max-sm:top-0 max-sm:z-10 max-sm:bg-popover">
@@ -70,12 +83,19 @@ export default function SettingsBody() {
               <IconButton icon={X} label={t("common.close")} className="text-muted-foreground" />
             </DialogClose>
           </header>
-          <div
-            key={current}
-            className="min-h-0 flex-1 overflow-y-auto px-6 py-5 max-sm:flex-none max-sm:overflow-visible max-sm:px-4"
-          >
-            {panel?.render(setCurrent)}
-          </div>
+          {OFFERED.map(({ tab: { key }, render }) => {
+            // The memory stays behind the other tabs, and is asked before anything of it can be lost.
+            if (key !== current && key !== "memory") return null;
+            return (
+              <div
+                key={key}
+                hidden={key !== current}
+                className="min-h-0 flex-1 overflow-y-auto px-6 py-5 max-sm:flex-none max-sm:overflow-visible max-sm:px-4"
+              >
+                {render(open, memory)}
+              </div>
+            );
+          })}
         </section>
       </div>
     </div>

@@ -1,7 +1,8 @@
-import { lazy, Suspense } from "react";
+import { lazy, Suspense, useRef } from "react";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from "../../ui/controls/dialog.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
+import type { MemoryGuard } from "../memory/memory-editor.tsx";
 
 /** The panels and what they know of models are loaded with the first opening. */
 const SettingsBody = lazy(() => import("./settings-body.tsx"));
@@ -11,10 +12,16 @@ export function SettingsDialog() {
   const { t } = useTranslation();
   const open = useAiConfigStore((state) => state.isConfigOpen);
   const setOpen = useAiConfigStore((state) => state.setConfigDialogOpen);
-  const change = (next: boolean) => {
+  const memory = useRef<MemoryGuard>(null);
+  const close = () => {
     // Fields put right what was typed when they are left; one that vanishes with the dialog isn't.
-    if (!next && document.activeElement instanceof HTMLElement) document.activeElement.blur();
-    setOpen(next);
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    setOpen(false);
+  };
+  const change = (next: boolean) => {
+    if (next) setOpen(true);
+    else if (memory.current) memory.current.leave(close);
+    else close();
   };
   return (
     <Dialog open={open} onOpenChange={change}>
@@ -29,7 +36,7 @@ export function SettingsDialog() {
         <DialogTitle className="sr-only">{t("config.title")}</DialogTitle>
         <DialogDescription className="sr-only">{t("config.modalDescription")}</DialogDescription>
         <Suspense>
-          <SettingsBody />
+          <SettingsBody memory={memory} />
         </Suspense>
       </DialogContent>
     </Dialog>

@@ -40,6 +40,3 @@ export const webdavDomainLabelKey = (domain: WebdavDomain) =>
   domain === "image-workbench" ? "imageWorkbench" : domain === "video-workbench" ? "videoWorkbench" : domain;
 
 export const apiFormatLabel = (format: AiConfig["apiFormat"]) => (format === "gemini" ? "Gemini" : "OpenAI");
-
-/** How many characters of a project's memory the agent reads. */
-export const PROJECT_MEMORY_BUDGET = 3000;

@@ -6,5 +6,6 @@ export const settings: Texts<typeof zh> = {
     nav: "Memory",
     description:
       "Preferences and conventions the agent saves during chats. Stored locally at ~/.lumavane/agent/memory/MEMORY.md and applied across projects and sessions.",
+    tooLong: "At most {{limit}} characters can be saved.",
   },
 };

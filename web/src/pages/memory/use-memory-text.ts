@@ -1,0 +1,76 @@
+import { useEffect, useMemo, useState } from "react";
+import type { Outcome } from "../../lib/desktop/agent.ts";
+import { notify } from "../../ui/controls/notify.tsx";
+
+export type MemoryScope = "user" | "project";
+interface MemoryText {
+  /** As it was last read or written. */
+  saved: string;
+  edited: string;
+}
+
+const failed = (failure: unknown) => ({ ok: false as const, error: String(failure) });
+
+/** Nothing on the web site, and before a project has its folder. */
+function memoryFile(scope: MemoryScope, workspacePath: string | undefined) {
+  const bridge = window.lumavane?.agentMemory;
+  if (!bridge || (scope === "project" && !workspacePath)) return undefined;
+  const path = workspacePath ?? "";
+  return {
+    read: () => (scope === "user" ? bridge.readUser() : bridge.readProject(path)).catch(failed),
+    write: (text: string) =>
+      (scope === "user" ? bridge.writeUser(text) : bridge.writeProject(path, text)).catch(failed),
+  };
+}
+
+/** A memory of the agent as the user edits it: `text` is undefined until it is read, and stays so when it can't be. */
+export function useMemoryText(scope: MemoryScope, workspacePath: string | undefined) {
+  const file = useMemo(() => memoryFile(scope, workspacePath), [scope, workspacePath]);
+  const [text, setText] = useState<MemoryText>();
+  const [isUnreadable, setIsUnreadable] = useState(false);
+  const [attempt, setAttempt] = useState(0);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt reads again.
+  useEffect(() => {
+    let isWanted = true;
+    setText(undefined);
+    setIsUnreadable(false);
+    void file?.read().then((reply) => {
+      if (!isWanted) return;
+      if (reply.ok) setText({ saved: reply.content, edited: reply.content });
+      else setIsUnreadable(true);
+    });
+    return () => {
+      isWanted = false;
+    };
+  }, [file, attempt]);
+
+  async function write(content: string): Promise<boolean> {
+    const outcome: Outcome | undefined = await file?.write(content);
+    if (!outcome?.ok) {
+      if (outcome) notify("error", outcome.error);
+      return false;
+    }
+    setText({ saved: content, edited: content });
+    return true;
+  }
+
+  return {
+    hasFile: !!file,
+    isUnreadable,
+    text,
+    isDirty: !!text && text.edited !== text.saved,
+    retry: () => setAttempt(attempt + 1),
+    edit: (edited: string) => setText((now) => now && { ...now, edited }),
+    discard: () => setText((now) => now && { ...now, edited: now.saved }),
+
+    async save(): Promise<boolean> {
+      if (!text) return false;
+      // The agent may have noted something since it was read.
+      const now = await file?.read();
+      const added = now?.ok && now.content.startsWith(text.saved) ? now.content.slice(text.saved.length) : "";
+      return write(added.trim() ? `${text.edited.trimEnd()}\n${added.trimStart()}`.trimStart() : text.edited);
+    },
+    clear: () => write(""),
+  };
+}
