@@ -47,6 +47,7 @@ const openCanvas = async (page: Page, project: Project) => {
 };
 
 async function createProject(page: Page, title: string): Promise<void> {
+  await goTo(page, "/projects");
   await page.getByRole("button", { name: "新建项目" }).last().click();
   await page.getByPlaceholder("项目名称").fill(title);
   await page.keyboard.press("Enter");
@@ -76,6 +77,7 @@ test("a canvas is as it was after a kill, and a damaged store costs nothing that
   await program.kill();
   page = await program.restart();
   expect((await storedProjects(page))[0]).toEqual(kept);
+  await goTo(page, "/projects");
   await page.getByText("Film").first().waitFor();
 
   await storedText(page, STORE, "{");
@@ -83,7 +85,7 @@ test("a canvas is as it was after a kill, and a damaged store costs nothing that
   await page.getByText("部分项目数据已损坏").waitFor();
   await createProject(page, "Second film");
   await expect.poll(async () => (await storedText(page, STORE))?.includes("Second film")).toBe(true);
-  await goTo(page, "/");
+  await goTo(page, "/projects");
   await page.reload();
   await page.getByText("Second film").first().waitFor();
   expect(await storedText(page, `${STORE}:unreadable`)).toBe("{");

@@ -14,8 +14,7 @@ beforeAll(async () => {
   program = await Program.start({ env: { SERVICE_fal: `${standIns.url}/closed` } });
   page = await program.page();
   await choose("own::sora-2");
-  await page.getByRole("button", { name: "New project" }).first().click();
-  await page.getByRole("button", { name: "Create", exact: true }).click();
+  await page.getByRole("button", { name: "Start with Canvas" }).click();
   await page.getByRole("button", { name: "Add node" }).waitFor();
   canvas = page.url();
 });

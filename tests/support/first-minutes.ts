@@ -36,9 +36,10 @@ export class FirstMinutes {
     await this.button("Close").click();
   }
 
+  /** From any page. */
   async createCanvas(): Promise<void> {
-    await this.button("New project").first().click();
-    await this.button("Create").click();
+    await this.page.getByRole("link", { name: "Start Creating" }).click();
+    await this.button("Start with Canvas").click();
     await this.button("Add node").waitFor();
   }
 

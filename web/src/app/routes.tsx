@@ -1,6 +1,7 @@
 import { lazy, Suspense, useEffect, useState } from "react";
 import { createBrowserRouter, createHashRouter, Navigate, type RouteObject, useParams } from "react-router";
 import { AgentToggle } from "../agent/panel/agent-toggle.tsx";
+import { HomePage } from "../pages/home/home-page.tsx";
 import { ProjectPage } from "../pages/projects/project-page.tsx";
 import { ProjectsPage } from "../pages/projects/projects-page.tsx";
 import { findProjectById } from "../project/store/project-records.ts";
@@ -50,7 +51,7 @@ const routes: RouteObject[] = [
     element: <AppLayout />,
     errorElement: <ErrorPage />,
     children: [
-      { path: "/", element: <ProjectsPage /> },
+      { path: "/", element: <HomePage /> },
       {
         path: "/skills",
         element: (

@@ -27,6 +27,10 @@ export interface AgentComposerProps {
   /** A prompt is being sent or worked on. */
   sending?: boolean;
   disabled?: boolean;
+  /** Why nothing can be sent here; the prompt can be written all the same. */
+  blocked?: string;
+  /** With more room for the text, where the composer is what the page is for. */
+  roomy?: boolean;
   placeholder: string;
   mentions?: ComposerMentions;
   commands?: readonly ComposerCommand[];
@@ -52,6 +56,8 @@ export function AgentComposer({
   onStop,
   sending = false,
   disabled = false,
+  blocked,
+  roomy = false,
   placeholder,
   mentions,
   commands,
@@ -67,7 +73,7 @@ export function AgentComposer({
   const text = useRef<ComposerTextHandle>(null);
   useImperativeHandle(ref, () => ({ focus: () => text.current?.focus() }), []);
   const isLocked = disabled || sending;
-  const canSend = !isLocked && (prompt.trim() !== "" || attachments.length > 0);
+  const canSend = !isLocked && !blocked && (prompt.trim() !== "" || attachments.length > 0);
   const dropsFiles = ({ dataTransfer }: DragEvent) => !isLocked && onAddFiles && dataTransfer.types.includes("Files");
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: files can also be chosen and pasted.
@@ -96,6 +102,7 @@ export function AgentComposer({
         commands={commands}
         frame={frame}
         menuPlacement={menuPlacement}
+        roomy={roomy}
       />
       <div className="flex items-center gap-0.5 pt-1 text-muted-foreground">
         {commands && commands.length > 0 && (
@@ -113,6 +120,7 @@ export function AgentComposer({
         )}
         {children}
         <span className="flex-1" />
+        {blocked && <span className="px-1.5 text-xs">{blocked}</span>}
         {sending && onStop ? (
           <IconButton
             icon={Square}

@@ -11,6 +11,7 @@ import {
 } from "react";
 import { KIND_ICONS } from "../../canvas/prompt/kind-icons.ts";
 import type { ComposerReference } from "../../project/graph/references.ts";
+import { cn } from "../../ui/controls/cn.ts";
 import { CHIP_CHARACTER } from "../../ui/controls/editable/box-text.ts";
 import type { Editable } from "../../ui/controls/editable/editable.ts";
 import { EditableBox } from "../../ui/controls/editable/editable-box.tsx";
@@ -54,6 +55,7 @@ export interface ComposerTextProps {
   /** Where the lists of nodes and commands hang. */
   frame: RefObject<HTMLElement | null>;
   menuPlacement: "topLeft" | "bottomLeft";
+  roomy: boolean;
   ref?: Ref<ComposerTextHandle>;
 }
 
@@ -84,6 +86,7 @@ export function ComposerText({
   commands = NO_COMMANDS,
   frame,
   menuPlacement,
+  roomy,
   ref,
 }: ComposerTextProps) {
   useTranslation();
@@ -176,7 +179,10 @@ export function ComposerText({
         label={placeholder}
         placeholder={placeholder}
         disabled={disabled}
-        className="max-h-60 min-h-12 px-1.5 pt-1 text-[13.5px] leading-relaxed"
+        className={cn(
+          "max-h-60 px-1.5 pt-1 leading-relaxed",
+          roomy ? "min-h-24 text-[15px]" : "min-h-12 text-[13.5px]",
+        )}
       />
       {picker.list}
       {shown && <ReferenceCard reference={shown} chip={hovered} onClose={() => setHovered(null)} />}

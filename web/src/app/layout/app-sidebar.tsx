@@ -69,7 +69,6 @@ export function AppSidebar() {
         <div className="flex flex-col gap-1 px-2.5">
           <SidebarLink
             to="/"
-            state={{ create: true }}
             icon={<Plus aria-hidden />}
             label={t("sidebar.start")}
             current={pathname === "/"}

@@ -11,7 +11,6 @@ export const SIDEBAR_ROW = cn(
 
 export function SidebarLink({
   to,
-  state,
   icon,
   label,
   current,
@@ -19,8 +18,6 @@ export function SidebarLink({
   primary,
 }: {
   to: string;
-  /** What the page that it leads to does at once. */
-  state?: { create: boolean };
   icon: ReactNode;
   label: string;
   current: boolean;
@@ -30,7 +27,6 @@ export function SidebarLink({
   return (
     <Link
       to={to}
-      state={state}
       aria-label={label}
       title={collapsed ? label : undefined}
       aria-current={current ? "page" : undefined}

@@ -1,5 +1,5 @@
 import { ChevronDown, Settings2 } from "lucide-react";
-import { type KeyboardEvent, type ReactNode, useEffect, useId, useMemo, useRef, useState } from "react";
+import { type ReactNode, useEffect, useId, useMemo, useRef, useState } from "react";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { formatModelRefLabel } from "../../generation/config/model-config.ts";
 import { getModelName } from "../../generation/config/model-refs.ts";
@@ -10,6 +10,7 @@ import { FIELD, FOCUS_RING } from "../../ui/controls/focus.ts";
 import { InlineNotice } from "../../ui/controls/inline-notice.tsx";
 import { Input } from "../../ui/controls/input.tsx";
 import { notify } from "../../ui/controls/notify.tsx";
+import { walkRows } from "../../ui/controls/walk-rows.ts";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { ModelIcon } from "./model-icon.tsx";
 import { groupPickerRefs, listPickerRefs } from "./picker-options.ts";
@@ -118,19 +119,6 @@ export function ModelPicker(props: ModelPickerProps) {
   );
 }
 
-const ROWS = "[data-picker-row]:not(:disabled)";
-/** Arrow keys walk through the rows, from the search field on. */
-function walkRows(event: KeyboardEvent<HTMLElement>) {
-  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-  if (!step) return;
-  event.preventDefault();
-  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>(ROWS)];
-  const at = rows.indexOf(document.activeElement as HTMLElement);
-  const next = rows[at + step];
-  if (next) next.focus();
-  else if (step < 0) event.currentTarget.querySelector("input")?.focus();
-}
-
 function PickerList({
   config,
   value,
@@ -216,7 +204,7 @@ function PickerList({
         <div className="border-border border-t p-1.5">
           <button
             type="button"
-            data-picker-row
+            data-row
             onClick={() => {
               onClose();
               onMissingConfig();
@@ -258,7 +246,7 @@ const PickerRow = ({
   >
     <button
       type="button"
-      data-picker-row
+      data-row
       aria-pressed={selected}
       disabled={disabled}
       onClick={onChoose}

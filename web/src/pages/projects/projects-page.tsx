@@ -1,6 +1,6 @@
 import { FolderOpen, Plus } from "lucide-react";
-import { useEffect, useState } from "react";
-import { useLocation, useNavigate } from "react-router";
+import { useState } from "react";
+import { useNavigate } from "react-router";
 import { HOME_PROJECT_ID } from "../../project/store/project-records.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { Button } from "../../ui/controls/button.tsx";
@@ -25,16 +25,8 @@ export function ProjectsPage() {
   const navigate = useNavigate();
   const { hydrated, projects } = useProjectStore();
   const { opening, carried } = useModeQuery();
-  const { state, search } = useLocation();
   const [creating, setCreating] = useState(false);
   const shown = projects.filter(({ id }) => id !== HOME_PROJECT_ID);
-
-  useEffect(() => {
-    if (!hydrated || !state?.create) return;
-    setCreating(true);
-    // Asked for once, not again by a reload or the way back.
-    void navigate({ search }, { replace: true });
-  }, [hydrated, state, search, navigate]);
 
   if (opening) return <Waiting text={t("canvas.opening")} />;
 

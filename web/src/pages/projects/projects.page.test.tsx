@@ -78,15 +78,6 @@ test("a project is created with its name and look, and its canvas opens", async 
   expect(store().projects[0]).toMatchObject({ title: "Summer", icon: "film", color: "#ef4444" });
 });
 
-test("whoever comes to start something is asked for the new project, once", async () => {
-  const { screen, router } = await open("/projects");
-  await router.navigate("/projects", { state: { create: true } });
-  await expect.element(screen.getByRole("dialog", { name: "New project" })).toBeVisible();
-  await userEvent.keyboard("{Escape}");
-  await expect.element(screen.getByRole("dialog")).not.toBeInTheDocument();
-  expect(router.state.location.state).toBeNull();
-});
-
 test("canvases are renamed and deleted, but the last one stays; a deleted project leads to the list", async () => {
   const { projectId } = store().createProject("Posters");
   const { screen, address } = await open(`/projects/${projectId}`, projectId);

@@ -2,8 +2,8 @@ import { useSyncExternalStore } from "react";
 import { type Dictionary, zhCN } from "./zh-CN/index.ts";
 
 type Leaves<T> = {
-  [K in keyof T & string]: T[K] extends string | readonly string[] ? K : `${K}.${Leaves<T[K]>}`;
-}[keyof T & string];
+  [K in keyof T & (string | number)]: T[K] extends string | readonly string[] ? `${K}` : `${K}.${Leaves<T[K]>}`;
+}[keyof T & (string | number)];
 export type MessageKey = Leaves<Dictionary>;
 export type Language = "zh-CN" | "en-US";
 export type MessageParams = { defaultValue?: string } & Record<string, string | number>;

@@ -1,7 +1,6 @@
 import { expect, test } from "vitest";
 import { buildFileTree } from "./file-tree.ts";
 import { clampCanvasImageCount, firstCharacters, formatByteSize } from "./format.ts";
-import { useHomeDraftStore } from "./home-draft-store.ts";
 import { stripThinkBlocks } from "./strip-think-blocks.ts";
 import { isVersionNewer } from "./versions.ts";
 
@@ -37,17 +36,6 @@ test("paths become folders in order of appearance", () => {
       ],
     },
   ]);
-});
-
-test("files that finish loading after a reset don't reach the new draft", () => {
-  const { draftId, resetDraft, appendAttachments } = useHomeDraftStore.getState();
-  const file = { id: "a", name: "a.png", type: "image/png", size: 1, url: "", dataUrl: "" };
-  resetDraft();
-  appendAttachments(draftId, [file]);
-  expect(useHomeDraftStore.getState().attachments).toEqual([]);
-  appendAttachments(draftId + 1, [file]);
-  expect(useHomeDraftStore.getState().attachments).toEqual([file]);
-  resetDraft();
 });
 
 test("the beginning of a text doesn't end in half a character", () => {

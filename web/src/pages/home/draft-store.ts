@@ -1,24 +1,11 @@
 import { create } from "zustand";
-
-export interface ProjectTarget {
-  projectId: string;
-  canvasId?: string;
-}
-export interface PromptAttachment {
-  id: string;
-  name: string;
-  type: string;
-  size: number;
-  url: string;
-  dataUrl: string;
-  width?: number;
-  height?: number;
-}
+import type { PromptAttachment } from "../../agent/state/panel-store.ts";
+import type { HomeCanvasTarget } from "../../project/store/project-store.ts";
 
 const EMPTY = {
   prompt: "",
   attachments: [] as readonly PromptAttachment[],
-  projectTarget: null as ProjectTarget | null,
+  target: null as HomeCanvasTarget | null,
 };
 
 interface HomeDraftState {
@@ -26,9 +13,10 @@ interface HomeDraftState {
   draftId: number;
   prompt: string;
   attachments: readonly PromptAttachment[];
-  projectTarget: ProjectTarget | null;
+  /** Where the new canvas goes; without one it belongs to no project. */
+  target: HomeCanvasTarget | null;
   setPrompt: (prompt: string) => void;
-  setProjectTarget: (target: ProjectTarget | null) => void;
+  setTarget: (target: HomeCanvasTarget | null) => void;
   appendAttachments: (draftId: number, added: readonly PromptAttachment[]) => void;
   removeAttachment: (id: string) => void;
   resetDraft: () => void;
@@ -39,7 +27,7 @@ export const useHomeDraftStore = create<HomeDraftState>()((set) => ({
   draftId: 0,
   ...EMPTY,
   setPrompt: (prompt) => set({ prompt }),
-  setProjectTarget: (projectTarget) => set({ projectTarget }),
+  setTarget: (target) => set({ target }),
   appendAttachments: (draftId, added) =>
     set((state) => (state.draftId === draftId ? { attachments: [...state.attachments, ...added] } : state)),
   removeAttachment: (id) =>
