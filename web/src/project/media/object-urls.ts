@@ -1,4 +1,11 @@
 const living = new Set<string>();
+const listeners = new Set<(url: string) => void>();
+
+/** Told of each address that ends: what was made of its bytes is of no use any more. */
+export function onUrlDropped(listener: (url: string) => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
 
 /** An address for stored bytes. It ends with this page, while canvases keep it in their records. */
 export function makeObjectUrl(blob: Blob): string {
@@ -10,6 +17,7 @@ export function makeObjectUrl(blob: Blob): string {
 export function dropObjectUrl(url: string): void {
   URL.revokeObjectURL(url);
   living.delete(url);
+  for (const listener of listeners) listener(url);
 }
 
 /** The address, unless it is one of an earlier page: asking for that could only fail. */

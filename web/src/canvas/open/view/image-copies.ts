@@ -1,3 +1,4 @@
+import { onUrlDropped } from "../../../project/media/object-urls.ts";
 import { shrinkImage } from "../../images/image-work.ts";
 
 /** Below this a picture is cheap enough as it is. */
@@ -64,14 +65,20 @@ export function smallCopy(url: string, size: { width: number; height: number }, 
   const copy = takeTurn(() => shrink(url, width ?? 1, height ?? 1));
   copies.set(key, copy);
   copy.then(
-    (small) => finished.set(key, small),
+    (small) => copies.get(key) === copy && finished.set(key, small),
     () => copies.delete(key),
   );
-  const [oldest] = copies;
-  if (copies.size > KEPT && oldest) {
-    copies.delete(oldest[0]);
-    finished.delete(oldest[0]);
-    void oldest[1].then(URL.revokeObjectURL, () => undefined);
-  }
+  const [oldest] = copies.keys();
+  if (copies.size > KEPT && oldest) letGo(oldest);
   return copy;
 }
+
+function letGo(key: string): void {
+  void copies.get(key)?.then(URL.revokeObjectURL, () => undefined);
+  copies.delete(key);
+  finished.delete(key);
+}
+
+onUrlDropped((url) => {
+  for (const key of [...copies.keys()]) if (key.endsWith(` ${url}`)) letGo(key);
+});
