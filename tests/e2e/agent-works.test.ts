@@ -4,6 +4,7 @@ import type { Page } from "playwright";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import type { ScriptRecord } from "../../web/src/types/script.ts";
 import type { FormPart } from "../stand-ins/contract.ts";
+import { makePicture } from "../stand-ins/media.ts";
 import { type StandIns, startStandIns } from "../stand-ins/server.ts";
 import { planScenes } from "../stand-ins/text-model.ts";
 import { Program } from "../support/program.ts";
@@ -386,4 +387,33 @@ test("a node gets the model that suits it, and no options that its model doesn't
   );
   expect(refused).toContain("fal_options_version");
   expect(await nodes()).toMatchObject([{ metadata: { model: "own::gpt-image-2" } }]);
+});
+
+test("files of the conversation come on its canvas, open or not, and stay there", async () => {
+  await goTo("#/");
+  const pictures = ["one", "two"].map((name) => ({
+    name: `${name}.png`,
+    mimeType: "image/png",
+    data: makePicture(name),
+  }));
+  const files = [...pictures, { name: "plan.pdf", mimeType: "application/pdf", data: Buffer.from("%PDF-1.4") }];
+  const registered = await page.evaluate(([id, list]) => window.lumavane?.agent.registerFiles(id, list), [
+    sessionId,
+    files.map(({ data, ...file }) => ({
+      ...file,
+      size: data.length,
+      dataUrl: `data:${file.mimeType};base64,${data.toString("base64")}`,
+    })),
+  ] as const);
+  const [one, two, plan] = registered?.map(({ handle }) => handle) ?? [];
+  const answers = await work(
+    call("canvas_create_attachment_nodes", { handles: [one, two] }),
+    call("canvas_import_attachment", { handle: plan }),
+  );
+  expect(answers[0]).toContain("已导入 2 张附件到白板");
+  await expect.poll(async () => (await nodes()).map(({ type }) => type)).toEqual(["image", "image", "file"]);
+  page = await program.restart();
+  await goTo(canvas);
+  await expect.poll(() => page.locator("[data-node-type=image] img").count()).toBe(2);
+  expect(await page.locator("[data-node-type=file]").count()).toBe(1);
 });
