@@ -46,13 +46,13 @@ export const ShotRow = memo(function ShotRow(props: ShotRowProps) {
       role="option"
       aria-selected={isSelected}
       className={cn(
-        "group flex cursor-default items-center gap-3 rounded-xl px-3 py-2 transition-colors [contain-intrinsic-size:auto_56px] [content-visibility:auto] hover:bg-row-selected",
+        "flex cursor-default items-center gap-3 rounded-xl px-3 py-2 transition-colors [contain-intrinsic-size:auto_56px] [content-visibility:auto] hover:bg-row-selected",
         isSelected && "bg-row-selected-hover hover:bg-row-selected-hover",
       )}
       onClick={() => onSelect(shotId)}
     >
       <span className="w-6 shrink-0 text-center text-muted-foreground text-xs tabular-nums">{paddedNo(no)}</span>
-      <span className="relative h-9 w-16 shrink-0 overflow-hidden rounded-md">
+      <span className="group relative h-9 w-16 shrink-0 overflow-hidden rounded-md">
         {frame && state === "ready" ? <Cover medium={pictureOf(frame.metadata)} fallback={place} /> : place}
         <span className="absolute inset-0 flex items-center justify-center bg-background/70 opacity-0 transition-opacity focus-within:opacity-100 group-hover:opacity-100">
           <IconButton
