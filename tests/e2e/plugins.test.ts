@@ -132,6 +132,7 @@ test("plug-ins bring nodes, cost at most their own, and start without a network"
 
   // The next start meets a plug-in that never ends, and no network.
   isOffline = true;
+  const canvas = page.url();
   await page.addInitScript(() => Object.assign(globalThis, { hang: true }));
   void page.reload().catch(() => undefined);
   await expect
@@ -140,5 +141,35 @@ test("plug-ins bring nodes, cost at most their own, and start without a network"
   await program.kill();
   const again = await program.restart();
   await again.getByText("The program stopped while “hangs” was starting", { exact: false }).waitFor();
+  await again.goto(canvas);
   await expect.poll(() => bodyOf(again, "breaks:node").innerText()).toBe("still here");
+});
+
+test("a panorama is made in its own node and is there after a restart", { timeout: 120_000 }, async () => {
+  const user = new FirstMinutes(await program.page());
+  const { page } = user;
+  await page.getByRole("link", { name: "Projects" }).click();
+  await user.createCanvas();
+  await openManager(user);
+  await page.getByRole("tab", { name: "Local" }).click();
+  await page.getByRole("switch", { name: "3D 全景节点" }).click();
+  await page.keyboard.press("Escape");
+  await addExtension(user, "3D 全景");
+  await page.getByRole("textbox", { name: "Describe the image you want to generate" }).fill("a bay at dawn");
+  await user.button("Generate").click();
+
+  const isMade = async (shown: Page) => {
+    const requests = standIns.requests.filter(({ path }) => path === "/v1/images/generations");
+    expect(requests).toHaveLength(1);
+    expect(JSON.stringify(requests[0]?.body)).toMatch(/A seamless 360-degree .* Scene: a bay at dawn/);
+    expect(await shown.locator("[data-node-type]").count()).toBe(1);
+    // Without a graphics card the viewer has the picture, but nothing to draw it with.
+    expect(await bodyOf(shown, "panorama:viewer").innerText()).toMatch(/^(|全景图读取失败.*)$/);
+  };
+  await vi.waitFor(() => isMade(page), 30_000);
+  const canvas = page.url();
+  const again = await program.restart();
+  await again.goto(canvas);
+  await bodyOf(again, "panorama:viewer").waitFor();
+  await isMade(again);
 });
