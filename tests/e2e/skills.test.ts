@@ -22,6 +22,7 @@ beforeAll(async () => {
   const config = {
     channels: [{ id: "own", name: "Own", baseUrl: standIns.url, apiKey: KEY, models }],
     agentModel: "own::one",
+    agentApiMode: "chat_completions",
     imageModel: "own::gpt-image-2",
   };
   await page.evaluate(
@@ -53,9 +54,12 @@ const call = (name: string, args: unknown): Scene => ({ calls: [{ name, args }] 
 const plan = (...scenes: Scene[]) => planScenes(KEY, scenes);
 const skillFile = (name: string) => join(program.home, ".lumavane/skills", name, "SKILL.md");
 const openSkills = () => page.getByRole("link", { name: "Skills" }).click();
-async function send(text: string): Promise<void> {
+async function type(text: string): Promise<void> {
   await page.getByRole("textbox", { name: "Describe what to generate on the canvas…" }).click();
   await page.keyboard.type(text);
+}
+async function send(text: string): Promise<void> {
+  await type(text);
   await page.keyboard.press("Enter");
 }
 
@@ -66,8 +70,8 @@ interface Message {
 const asked = () => standIns.requests.filter(({ body }) => "tools" in Object(body));
 /** What the model was told last, by who says it. */
 function told(role: RegExp): string[] {
-  const { messages, input } = (asked().at(-1)?.body ?? {}) as { messages?: Message[]; input?: Message[] };
-  return (messages ?? input ?? []).filter((one) => role.test(one.role)).map(({ content }) => JSON.stringify(content));
+  const { messages = [] } = (asked().at(-1)?.body ?? {}) as { messages?: Message[] };
+  return messages.filter((one) => role.test(one.role)).map(({ content }) => JSON.stringify(content));
 }
 
 test("the shipped skills are there with each start as they were made, and the user's files beside them stay", async () => {
@@ -124,21 +128,26 @@ test("a new skill comes out of a few answers, and is saved once", async () => {
   await page.getByText("Skill created").waitFor();
   await page.getByRole("dialog").waitFor({ state: "detached" });
 
-  plan({ say: written });
-  await send("/pict");
-  await page.getByText("Nine at once").waitFor();
+  await type("/pict");
+  await button("/picture-grid Nine at once").waitFor();
   await page.keyboard.press("Control+A");
+  await page.keyboard.press("Delete");
+  plan({ say: written });
   await send("/skill-creator again");
   await page.getByLabel("Skill identifier").waitFor();
   await page.getByRole("dialog").getByRole("button", { name: "Create Skill" }).click();
   await page.getByText("skill already exists").waitFor();
   await button("Cancel").click();
 
+  const canvas = new URL(page.url()).hash;
   use(await program.restart());
-  await page.getByText("/skill-creator").first().waitFor();
+  await page.evaluate((hash) => {
+    location.hash = hash;
+  }, canvas);
+  await said("Here it is:").last().waitFor();
+  expect(await page.getByRole("dialog").count()).toBe(0);
   await openSkills();
   await card("picture-grid").waitFor();
-  expect(await page.getByRole("dialog").count()).toBe(0);
 });
 
 test("a skill is called by its name, one that only runs when called too, and nothing else is read through it", async () => {
