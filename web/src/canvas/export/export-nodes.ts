@@ -1,13 +1,13 @@
 import { getImageBlob } from "../../project/media/image-store.ts";
 import { getMediaBlob } from "../../project/media/media-store.ts";
-import { getCanvasAssetBlob } from "../../project/media/project-assets.ts";
+import { readProjectFile } from "../../project/media/project-files.ts";
 import { downloadRemoteMedia } from "../../project/media/remote-download.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { extensionFromMimeType, sanitizeFileName, saveZip, type ZipMember } from "./zip.ts";
 
 interface NodeFile {
-  data: Blob | string;
+  data: ZipMember["data"];
   extension: string;
 }
 
@@ -19,8 +19,8 @@ async function fileOf(node: CanvasNode): Promise<NodeFile> {
     if (data) return { data, extension: extensionFromMimeType(data.type, storageKey) };
   }
   if (assetRef?.backend === "project-file") {
-    const data = await getCanvasAssetBlob(assetRef);
-    if (data) return { data, extension: extensionFromMimeType(data.type) };
+    const file = await readProjectFile(assetRef);
+    if (file) return { data: file.bytes, extension: extensionFromMimeType(file.record.mimeType) };
   }
   if (node.type === "text") return { data: content ?? prompt ?? "", extension: "txt" };
   if (content?.startsWith("data:")) {

@@ -1,8 +1,9 @@
 import type { ProjectAssetRecord } from "../../lib/assets/records.ts";
 import { getImageBlob } from "../../project/media/image-store.ts";
 import { getMediaBlob } from "../../project/media/media-store.ts";
-import { readSyncedProjectAsset, statSyncedProjectAsset } from "../../project/media/project-assets.ts";
+import { statSyncedProjectAsset } from "../../project/media/project-assets.ts";
 import { collectProjectFileAssetRefs } from "../../project/media/project-file-references.ts";
+import { readProjectFile } from "../../project/media/project-files.ts";
 import { collectMediaStorageKeys } from "../../project/media/storage-references.ts";
 import type { Project } from "../../types/canvas.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
@@ -46,8 +47,8 @@ async function* members(projects: readonly ArchivedProject[]): AsyncGenerator<Zi
       if (data) yield { name: path, data };
     }
     for (const record of assets) {
-      const file = await readSyncedProjectAsset(record);
-      if (file) yield { name: `${folderOf(project.id)}/${record.relativePath}`, data: file.blob };
+      const file = await readProjectFile(record);
+      if (file) yield { name: `${folderOf(project.id)}/${record.relativePath}`, data: file.bytes };
     }
   }
 }

@@ -3,7 +3,8 @@ import { saveFile } from "../../ui/shared/save-file.ts";
 
 export interface ZipMember {
   name: string;
-  data: Blob | string;
+  /** Files of the host come as bytes: blobs made of gigabytes would wait for each other's room in the browser. */
+  data: Blob | Uint8Array | string;
 }
 
 /** Characters that some system refuses in a file's name. */
@@ -43,6 +44,5 @@ async function* packable(members: AsyncIterable<ZipMember>) {
  * may be larger than the memory.
  */
 export async function saveZip(members: AsyncIterable<ZipMember>, name: string): Promise<void> {
-  const archive = await downloadZip(packable(members)).blob();
-  saveFile(new Blob([archive], { type: "application/zip" }), `${sanitizeFileName(name)}.zip`);
+  saveFile(await downloadZip(packable(members)).blob(), `${sanitizeFileName(name)}.zip`);
 }

@@ -83,7 +83,8 @@ export const dropProjectFileUrl = (ref: AssetId): void => files.changed(keyOf(re
 export const forgetProjectFiles = (projectId: string): void =>
   files.forget((key) => key.startsWith(keyOf({ projectId, assetId: "" })));
 
-async function readFile(ref: ProjectFileAssetRef): Promise<AssetReadResult<ProjectAssetRecord> | null> {
+/** A file as it is now, as bytes: whoever needs it once needn't keep a blob of it. */
+export async function readProjectFile(ref: ProjectFileAssetRef): Promise<AssetReadResult<ProjectAssetRecord> | null> {
   const workspacePath = recordedWorkspace(ref.projectId) ?? leftFolders.get(ref.projectId);
   if (!workspacePath) return null;
   const reply = await projectBridge()
@@ -94,13 +95,13 @@ async function readFile(ref: ProjectFileAssetRef): Promise<AssetReadResult<Proje
 
 export async function readProjectFileUrl(ref: ProjectFileAssetRef, fallback: string): Promise<string> {
   followChanges();
-  return files.resolve(keyOf(ref), fallback, () => readFile(ref));
+  return files.resolve(keyOf(ref), fallback, () => readProjectFile(ref));
 }
 
 export async function readSyncedProjectAsset(
   ref: ProjectFileAssetRef,
 ): Promise<{ blob: Blob; record: ProjectAssetRecord } | null> {
-  const content = await readFile(ref);
+  const content = await readProjectFile(ref);
   return content && { blob: fileBlob(content), record: content.record };
 }
 
