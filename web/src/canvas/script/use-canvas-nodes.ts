@@ -11,7 +11,7 @@ type Nodes = ReadonlyMap<string, CanvasNode>;
 export function useNodeRecords(ids: readonly string[]): Nodes {
   const { board } = useCanvas();
   const key = ids.join();
-  const wanted = useMemo(() => key.split(",").filter(Boolean), [key]);
+  const wanted = useMemo(() => [...new Set(key.split(",").filter(Boolean))], [key]);
   const last = useRef<Nodes>(new Map());
   return useSyncExternalStore(board.subscribe, () => {
     const present = wanted.flatMap((id) => board.node(id) ?? []);
