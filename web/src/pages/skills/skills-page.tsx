@@ -2,7 +2,7 @@ import { FolderInput, Monitor, Plus, RefreshCw } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useNavigate } from "react-router";
 import { useSkillsStore } from "../../agent/skills/skills-store.ts";
-import { useAgentPanelStore } from "../../agent/state/panel-store.ts";
+import { startPrompt } from "../../agent/state/start-prompt.ts";
 import type { SkillListItem } from "../../lib/desktop/skills.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { Button } from "../../ui/controls/button.tsx";
@@ -33,10 +33,8 @@ export function SkillsPage() {
 
   /** On a canvas of its own, whose agent gets the command at once. */
   const callSkill = (name: string) => {
-    const command = `/${name}`;
-    const { projectId, canvasId } = useProjectStore.getState().addHomeCanvas(command);
-    useAgentPanelStore.getState().submitPrompt(canvasId, command);
-    void navigate(`/canvas/${projectId}/${canvasId}`);
+    const place = startPrompt(`/${name}`);
+    if (place) void navigate(`/canvas/${place.projectId}/${place.canvasId}`);
   };
 
   return (
