@@ -44,7 +44,9 @@ export function PanelComposer({ canvasId, controller }: { canvasId: string; cont
     [canvasId, text, references, change],
   );
 
-  if (missing) return <MissingModel reason={t(missing)} isGeneral={missing === "agent.pi.notConfigured"} />;
+  const hint = missing && <MissingModel reason={t(missing)} isGeneral={missing === "agent.pi.notConfigured"} />;
+  // What was written before, here or on another page, stays in sight.
+  if (hint && !text && attachments.length === 0) return <div className="px-3 pb-3">{hint}</div>;
 
   const addFiles = (files: File[]) => {
     const added = files.map(toPromptAttachment).filter((one) => one !== undefined);
@@ -67,6 +69,7 @@ export function PanelComposer({ canvasId, controller }: { canvasId: string; cont
   };
   return (
     <div className="px-3 pb-3">
+      {hint && <div className="mb-2">{hint}</div>}
       <AgentComposer
         prompt={text}
         onPromptChange={(next) => change(() => ({ text: next }))}
@@ -78,6 +81,7 @@ export function PanelComposer({ canvasId, controller }: { canvasId: string; cont
         onSubmit={() => void send()}
         onStop={() => void controller.stop()}
         sending={isBusy}
+        blocked={missing && t("agent.pi.notConfigured")}
         placeholder={t("agent.pi.placeholder")}
         mentions={mentions}
         commands={commands}
@@ -93,7 +97,7 @@ function MissingModel({ reason, isGeneral }: { reason: string; isGeneral: boolea
   const { t } = useTranslation();
   const openSettings = useAiConfigStore((state) => state.openConfigDialog);
   return (
-    <p className="mx-3 mb-3 rounded-2xl border border-border bg-card px-3.5 py-3 text-[13px] text-muted-foreground leading-relaxed">
+    <p className="rounded-2xl border border-border bg-card px-3.5 py-3 text-[13px] text-muted-foreground leading-relaxed">
       {isGeneral ? t("agent.pi.configureHint") : reason}{" "}
       <Button variant="link" className="h-auto px-0 text-[13px] underline" onClick={() => openSettings(true)}>
         {t("agent.pi.openSettings")}

@@ -56,7 +56,7 @@ export function HomePage() {
         void addFiles([...event.dataTransfer.files]);
       }}
     >
-      <div className="mx-auto flex w-full max-w-2xl flex-col gap-6">
+      <div className="mx-auto flex w-full max-w-3xl flex-col gap-6">
         <header className="text-center">
           <h1 className="text-balance font-semibold text-3xl tracking-tight">{t("composer.title")}</h1>
           <p className="mt-2 text-balance text-muted-foreground">{t("composer.subtitle")}</p>
@@ -80,7 +80,12 @@ export function HomePage() {
           >
             <ProjectPicker value={target} onChange={setTarget} onDone={focusText} />
           </AgentComposer>
-          <Button variant="ghost" disabled={isStarting} onClick={startCanvas} className="self-center">
+          <Button
+            variant="ghost"
+            disabled={isStarting}
+            onClick={startCanvas}
+            className="self-center text-muted-foreground"
+          >
             <Frame aria-hidden />
             {t("composer.startCanvas")}
           </Button>

@@ -26,16 +26,21 @@ export function ProjectPicker({
   const { hydrated, projects } = useProjectStore();
   const [isOpen, setIsOpen] = useState(false);
   const [isCreating, setIsCreating] = useState(false);
-  const hasChosen = useRef(false);
+  /** Where the focus goes from the list; by itself it goes back to the button. */
+  const goOn = useRef<() => void>(null);
   const chosen = value && findProjectById(projects, value.projectId);
 
   const open = (next: boolean) => {
-    hasChosen.current = false;
+    goOn.current = null;
     setIsOpen(next);
   };
   const choose = (target: HomeCanvasTarget | null) => {
     onChange(target);
-    hasChosen.current = true;
+    goOn.current = onDone;
+    setIsOpen(false);
+  };
+  const create = () => {
+    goOn.current = () => setIsCreating(true);
     setIsOpen(false);
   };
   const endCreating = () => {
@@ -69,19 +74,12 @@ export function ProjectPicker({
           aria-label={t("composer.project.select")}
           className="flex w-72 flex-col overflow-hidden p-0"
           onCloseAutoFocus={(event) => {
-            if (!hasChosen.current) return;
+            if (!goOn.current) return;
             event.preventDefault();
-            onDone();
+            goOn.current();
           }}
         >
-          <ProjectList
-            chosenId={chosen?.id}
-            onChoose={choose}
-            onCreate={() => {
-              choose(value);
-              setIsCreating(true);
-            }}
-          />
+          <ProjectList chosenId={chosen?.id} onChoose={choose} onCreate={create} />
         </PopoverContent>
       </Popover>
       <CreateProjectDialog
@@ -124,7 +122,7 @@ function ProjectList({
           className="border-transparent bg-transparent px-2.5 hover:border-transparent focus-visible:border-transparent focus-visible:ring-0"
         />
       </div>
-      <div className="flex flex-col gap-px border-border border-b p-1.5">
+      <div className="flex flex-col gap-px p-1.5">
         <Row icon={<Plus className="size-4 text-muted-foreground" aria-hidden />} onChoose={onCreate}>
           {t("composer.project.create")}
         </Row>
@@ -134,7 +132,7 @@ function ProjectList({
           </Row>
         )}
       </div>
-      <div className="flex max-h-72 min-h-0 flex-col gap-px overflow-y-auto p-1.5">
+      <div className="flex max-h-72 min-h-0 flex-col gap-px overflow-y-auto border-border not-empty:border-t not-empty:p-1.5">
         {found.map(({ id, title, icon, color }) => (
           <Row
             key={id}
@@ -145,7 +143,7 @@ function ProjectList({
             {title}
           </Row>
         ))}
-        {found.length === 0 && (
+        {found.length === 0 && wanted && (
           <p className="px-3 py-5 text-center text-muted-foreground text-xs">{t("composer.project.empty")}</p>
         )}
       </div>
