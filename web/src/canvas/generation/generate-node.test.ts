@@ -232,3 +232,10 @@ test("a run that is replaced leaves nothing waiting, and the newer one's marks a
   expect(canvas.notices).toEqual([]);
   expect(canvas.node("config").metadata.status).toBe("success");
 });
+
+test("without its views a 3D model stops the generation before anything is paid", async () => {
+  const canvas = new TestCanvas();
+  canvas.add("model", "3d", { model3d: {} });
+  expect([await canvas.generate("model", "image", "a cat"), canvas.asked]).toEqual([[], []]);
+  expect(canvas.notices).toEqual([expect.stringContaining("3D")]);
+});

@@ -8,7 +8,8 @@ import type { CanvasNode, GenerationMode } from "../../types/canvas.ts";
 import { isFalMediaConfig } from "../node-settings/fal-config.ts";
 import { resolveNodeGenerationConfig } from "../node-settings/node-config.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
-import { composeNodeRequest } from "./node-request.ts";
+import { drawModels, referencedModels } from "./model-views.ts";
+import { composeNodeRequest, inputsSourceOf } from "./node-request.ts";
 import { type Payload, preparePayload } from "./payload.ts";
 import { generateFilm } from "./results/films.ts";
 import { generateImages } from "./results/images.ts";
@@ -53,13 +54,13 @@ function textToSend({ host, source, prompt }: Run, mode: GenerationMode): string
 
 async function readRequest(run: Run, nodeId: string, mode: GenerationMode): Promise<Payload | undefined> {
   const { host, services, config, source, controller } = run;
+  const canvas = () => ({ nodeId, mode, config, nodes: host.getNodes(), connections: host.getConnections() });
+  const models = referencedModels(host, [nodeId, inputsSourceOf(canvas())]);
+  // Without any, the request is put together from what the user sees in this moment.
+  if (models.length > 0) await drawModels(host, models);
   const context = composeNodeRequest({
-    nodeId,
-    mode,
+    ...canvas(),
     prompt: textToSend(run, mode),
-    config,
-    nodes: host.getNodes(),
-    connections: host.getConnections(),
     resolveAsset: services.resolveAsset,
   });
   const isEmpty = !context.prompt.trim() && (mode === "text" || mode === "audio");

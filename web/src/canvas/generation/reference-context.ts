@@ -2,6 +2,7 @@ import type { LibraryAssetResolver } from "../../generation/library/use-library-
 import { MENTION_PATTERN } from "../../project/graph/mention-tokens.ts";
 import type { CanvasNode, Connection } from "../../types/canvas.ts";
 import type { ReferenceImage } from "../../types/media.ts";
+import { chosenViewsOf } from "./model-views.ts";
 import type { GenerationRequestContext, ReferenceInput } from "./reference-input.ts";
 import { missingReference, ReferenceList } from "./reference-list.ts";
 import { collectUpstreamInputs, flattenInputs } from "./upstream-inputs.ts";
@@ -46,8 +47,9 @@ export function composeReferenceContext(
   prompt: string,
   { strictReferences = false, sourceImages = [], inputsSourceNodeId = nodeId, resolveAsset }: CompositionOptions,
 ): GenerationRequestContext {
-  const inputs = collectUpstreamInputs(inputsSourceNodeId, nodes, connections, { strictReferences });
   const node = nodes.find(({ id }) => id === nodeId);
+  const reference3dViews = chosenViewsOf(node);
+  const inputs = collectUpstreamInputs(inputsSourceNodeId, nodes, connections, { strictReferences, reference3dViews });
   const sendsMentioned = (node && isComposed(node)) || (strictReferences && mentionsNode(prompt));
   const list = new ReferenceList({ isLabelled: sendsMentioned, prompt });
   if (sourceImages.length > 0) list.add({ nodeId: "", title: "", type: "image", images: sourceImages });

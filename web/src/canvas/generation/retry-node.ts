@@ -14,6 +14,7 @@ import { resolveNodeGenerationConfig } from "../node-settings/node-config.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
 import { maskPrompt, planExecution } from "./generate-node.ts";
 import { makeFilm, makePicture, makeSound } from "./make-media.ts";
+import { drawModels, referencedModels } from "./model-views.ts";
 import { composeNodeRequest, needsStrictReferences } from "./node-request.ts";
 import { type Payload, preparePayload } from "./payload.ts";
 import { promptOf, promptToRetry } from "./prompt-text.ts";
@@ -72,6 +73,7 @@ function wordingOf(host: CanvasHost, node: CanvasNode, source: CanvasNode): stri
 async function findContext(retry: Retry): Promise<GenerationRequestContext | undefined> {
   const { host, services, node, source, mode, config, wording } = retry;
   const { resolveAsset } = services;
+  if (wording !== undefined) await drawModels(host, referencedModels(host, [source.id]));
   const [nodes, connections] = [host.getNodes(), host.getConnections()];
   if (wording === undefined) {
     const sourceImages = await storedEditReferences(node.metadata);

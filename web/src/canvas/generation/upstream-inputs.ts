@@ -3,10 +3,17 @@ import {
   type ReferenceOptions,
   upstreamReferenceNodes,
 } from "../../project/graph/references.ts";
+import { MODEL3D_NODE_TYPE } from "../../project/model/builtin-node-types.ts";
 import { getNodeTypeDefinition } from "../../project/model/node-registry.ts";
 import type { CanvasNode, Connection } from "../../types/canvas.ts";
 import type { ReferenceImage, ReferenceMedia } from "../../types/media.ts";
+import { type ChosenViews, chosenViewsOf, modelImages } from "./model-views.ts";
 import type { ReferenceInput } from "./reference-input.ts";
+
+export interface InputOptions extends ReferenceOptions {
+  /** By default what the node itself has chosen. */
+  reference3dViews?: ChosenViews;
+}
 
 type Medium = Pick<ReferenceImage, "storageKey" | "assetRef"> & { content?: string; mimeType?: string };
 
@@ -26,13 +33,18 @@ function mediumOf(kind: keyof typeof MEDIA, { id, title, metadata }: CanvasNode,
   return { id, name: `${title || id}${extension}`, type: mimeType || type, url, storageKey, assetRef };
 }
 
-function inputOf(node: CanvasNode, { strictReferences = false }: ReferenceOptions): ReferenceInput | undefined {
+function inputOf(
+  node: CanvasNode,
+  { strictReferences = false, reference3dViews }: InputOptions,
+): ReferenceInput | undefined {
   const { id: nodeId, title, type, metadata } = node;
   if (type === "script") return undefined;
   const named = { nodeId, title };
   const name = title || nodeId;
   const { content = "", prompt = "", images = [], storageKey } = metadata;
 
+  const views = type === MODEL3D_NODE_TYPE ? modelImages(node, reference3dViews) : [];
+  if (views.length > 0) return { ...named, type: "image", images: views };
   if (strictReferences && type === "image" && images.length > 0) {
     // What failed of a batch is no reason to do without the rest.
     const kept = images.filter((item) => item.content || item.storageKey || item.assetRef);
@@ -67,7 +79,7 @@ function inputOf(node: CanvasNode, { strictReferences = false }: ReferenceOption
 }
 
 /** What one node gives to another; usually one thing or nothing. */
-export const nodeReferenceInputs = (node: CanvasNode, options: ReferenceOptions = {}): ReferenceInput[] => {
+export const nodeReferenceInputs = (node: CanvasNode, options: InputOptions = {}): ReferenceInput[] => {
   const input = inputOf(node, options);
   return input ? [input] : [];
 };
@@ -77,8 +89,9 @@ export function collectUpstreamInputs(
   nodeId: string,
   nodes: readonly CanvasNode[],
   connections: readonly Connection[],
-  options: ReferenceOptions = {},
+  { reference3dViews = chosenViewsOf(nodes.find(({ id }) => id === nodeId)), ...rest }: InputOptions = {},
 ): ReferenceInput[] {
+  const options = { ...rest, reference3dViews };
   return upstreamReferenceNodes(nodeId, nodes, connections, options).flatMap((node): ReferenceInput[] => {
     if (node.type !== "group") return nodeReferenceInputs(node, options);
     const members = groupReferenceMembers(node.id, nodes, options);

@@ -36,7 +36,18 @@ const rebaseList = (own: unknown, before: unknown, after: unknown) =>
     ? rebaseItems(own as Item[], before as Item[], after as Item[])
     : after) as never;
 
-const METADATA: FieldRebase<NodeMetadata> = { images: rebaseList, texts: rebaseList, script: rebaseScript };
+/** The views that a model was given leave its camera to whoever turned it. */
+const rebaseModel = (own: unknown, before: unknown, after: unknown) =>
+  [own, before, after].every((value) => typeof value === "object" && value !== null)
+    ? rebaseFields(own as object, before as object, after as object)
+    : own;
+
+const METADATA: FieldRebase<NodeMetadata> = {
+  images: rebaseList,
+  texts: rebaseList,
+  script: rebaseScript,
+  model3d: rebaseModel,
+};
 
 function rebaseNode(own: CanvasNode, before: CanvasNode, after: CanvasNode): CanvasNode {
   if (own === before) return after;

@@ -15,9 +15,14 @@ const renewItem = async (item: ImageItem): Promise<ImageItem> => {
   return content === item.content ? item : { ...item, content };
 };
 
-const OWN_MEDIA = ["image", "video", "audio", "file", "3d"];
+const OWN_MEDIA = ["image", "video", "audio", "file"];
 
 async function renewMetadata({ type, metadata }: CanvasNode): Promise<NodeMetadata> {
+  if (type === "3d") {
+    const model3d = (metadata.model3d ?? {}) as Kept;
+    const content = await renewed(model3d);
+    return content ? { ...metadata, content, model3d: { ...model3d, content } } : metadata;
+  }
   // Other types keep texts where these keep an address, unless something of theirs was stored.
   if (!OWN_MEDIA.includes(type) && !metadata.assetRef && !metadata.storageKey) return metadata;
   const content = metadata.content || metadata.assetRef || metadata.storageKey ? await renewed(metadata) : undefined;
@@ -26,7 +31,6 @@ async function renewMetadata({ type, metadata }: CanvasNode): Promise<NodeMetada
     ...metadata,
     ...(content !== undefined && { content }),
     ...(images && { images }),
-    ...(type === "3d" && metadata.model3d && content ? { model3d: { ...metadata.model3d, content } } : undefined),
   };
 }
 

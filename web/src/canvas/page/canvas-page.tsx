@@ -4,6 +4,7 @@ import { HOME_PROJECT_ID } from "../../project/store/project-records.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { CanvasPagePlaceholder } from "../../ui/shared/canvas-page-placeholder.tsx";
 import { moveOldMediaSoon } from "../migrations/when-idle.ts";
+import { showModels } from "../nodes/model3d/show-models.ts";
 import { NodeFrame } from "../nodes/node-frame.tsx";
 import { importFilesIntoNode } from "../open/actions/import-into-node.ts";
 import { CanvasContext, useCanvasState } from "../open/canvas-context.ts";
@@ -20,6 +21,7 @@ import { listenToKeys } from "./shortcuts.ts";
 import "./provided-editors.ts";
 
 showScripts();
+showModels();
 
 /** Where the user goes whose canvas was taken away while it was shown. */
 function afterCanvas(projectId: string, canvasId: string, newProjectId: string | undefined): string {

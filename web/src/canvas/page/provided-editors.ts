@@ -8,5 +8,6 @@ provideEditors({
   angle: lazyEditor(() => import("../editors/angle/angle-editor.tsx")),
   split: lazyEditor(() => import("../editors/split/split-editor.tsx")),
   upscale: lazyEditor(() => import("../editors/upscale/upscale-editor.tsx")),
+  "preview-3d": lazyEditor(() => import("../nodes/model3d/model3d-preview.tsx")),
   "super-resolution": lazyEditor(() => import("../editors/super-resolution.tsx")),
 });

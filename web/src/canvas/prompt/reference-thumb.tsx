@@ -1,6 +1,7 @@
 import { File, X } from "lucide-react";
 import { HoverCard } from "radix-ui";
 import { nodeImageUrl, referenceKindOf, referenceTextOf } from "../../project/graph/references.ts";
+import { model3dFileOf, storedModel3dViews } from "../../project/media/model3d-views.ts";
 import { useAssetUrl } from "../../project/media/use-asset-url.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import { cn } from "../../ui/controls/cn.ts";
@@ -22,7 +23,9 @@ interface Shown {
 function useShown(node: CanvasNode): Shown {
   const { type, metadata } = node;
   const isMedium = type === "image" || type === "video" || type === "audio";
-  const { url } = useAssetUrl(metadata.assetRef, nodeImageUrl(node) ?? "");
+  // A model that isn't shown at the moment has no picture at hand, but the one that was stored.
+  const [view] = storedModel3dViews(node);
+  const { url } = useAssetUrl(metadata.assetRef ?? (view && model3dFileOf(view)), nodeImageUrl(node) ?? "");
   return { kind: isMedium ? type : referenceKindOf(node), url };
 }
 

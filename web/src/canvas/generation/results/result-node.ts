@@ -103,6 +103,8 @@ function putResult(run: Run, result: NewResult): string {
     return source.id;
   }
   const id = `${result.type}-${randomId()}`;
+  const { reference3dViews } = source?.metadata ?? {};
+  const made = { ...result.metadata, ...(reference3dViews !== undefined && { reference3dViews }) };
   host.setNodes((nodes) => {
     const node: CanvasNode = {
       id,
@@ -111,8 +113,7 @@ function putResult(run: Run, result: NewResult): string {
       position: spotBeside(source ?? run.source, result, nodes),
       ...result.size,
       // A film that is made from another one gets its references too: the prompt can be sent again as it was typed.
-      metadata:
-        source?.type === "video" && result.type === "video" ? { ...result.metadata, typedPrompt } : result.metadata,
+      metadata: source?.type === "video" && result.type === "video" ? { ...made, typedPrompt } : made,
     };
     return [...nodes.map((one) => (one.id === source?.id ? startedFrom(one, run) : one)), node];
   });

@@ -1,4 +1,4 @@
-const MEDIA_FILES = "image/*,video/*,audio/mpeg,audio/wav,audio/x-wav,.mp3,.wav";
+const MEDIA_FILES = "image/*,video/*,audio/mpeg,audio/wav,audio/x-wav,.mp3,.wav,.glb,.gltf";
 
 /** Opens the system's file chooser; nothing chosen gives an empty list. */
 export function chooseFiles(accept: string = MEDIA_FILES): Promise<File[]> {

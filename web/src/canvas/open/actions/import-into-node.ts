@@ -36,8 +36,8 @@ export async function fillNode(canvas: OpenCanvas, id: string, file: File): Prom
   const fill = (node: CanvasNode): CanvasNode => ({
     ...node,
     type,
-    title: file.name,
     ...size,
+    title: file.name,
     position:
       type === "image"
         ? node.position

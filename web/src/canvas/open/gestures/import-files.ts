@@ -1,8 +1,8 @@
 import { customAlphabet } from "nanoid";
-import { storeCanvasImage, storeCanvasMedia } from "../../../project/media/project-assets.ts";
+import { storeCanvasImage, storeCanvasMedia, storeCanvasModelFile } from "../../../project/media/project-assets.ts";
 import { buildAudioMetadata, buildImageMetadata, buildVideoMetadata } from "../../../project/model/node-metadata.ts";
 import { fitSizeInBox } from "../../../project/model/node-size.ts";
-import { NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
+import { getNodeTypePreset, NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
 import type { CanvasNode, NodeMetadata, Point, Size } from "../../../types/canvas.ts";
 import { measureImage } from "../../images/image-work.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
@@ -17,11 +17,17 @@ const FILES_AT_ONCE = 4;
 const suffix = customAlphabet("0123456789abcdefghijklmnopqrstuvwxyz", 5);
 
 export const isAudioFile = ({ type, name }: File): boolean => type.startsWith("audio/") || /\.(mp3|wav)$/i.test(name);
+/** For file choosers. Systems know no type for them, so the name tells. */
+export const MODEL_FILES = ".glb,.gltf";
+const isModelFile = ({ name }: File): boolean => /\.(glb|gltf)$/i.test(name);
 export const isDroppableMediaFile = (file: File): boolean =>
-  file.type.startsWith("image/") || file.type.startsWith("video/") || isAudioFile(file);
+  file.type.startsWith("image/") || file.type.startsWith("video/") || isAudioFile(file) || isModelFile(file);
 
-type Kind = "image" | "video" | "audio";
-const kindOf = (file: File): Kind => (isAudioFile(file) ? "audio" : file.type.startsWith("video/") ? "video" : "image");
+type Kind = "image" | "video" | "audio" | "3d";
+function kindOf(file: File): Kind {
+  if (isModelFile(file)) return "3d";
+  return isAudioFile(file) ? "audio" : file.type.startsWith("video/") ? "video" : "image";
+}
 
 /** Stores a file and tells what a node that shows it looks like. */
 export async function storeMediaFile(
@@ -36,6 +42,11 @@ export async function storeMediaFile(
     const measured = await measureImage(file).catch(() => undefined);
     const stored = await storeCanvasImage(file, target, measured);
     return { type, size: fitSizeInBox(stored.width ?? 0, stored.height ?? 0), metadata: buildImageMetadata(stored) };
+  }
+  if (type === "3d") {
+    const { url: content, storageKey, assetRef, bytes, mimeType } = await storeCanvasModelFile(file, target);
+    const model3d = { name: file.name, content, storageKey, assetRef, bytes, mimeType };
+    return { type, size: getNodeTypePreset(type), metadata: { content, model3d, status: "success" } };
   }
   const stored = await storeCanvasMedia(file, target);
   if (type === "audio") return { type, size: NODE_TYPE_DEFAULTS.audio, metadata: buildAudioMetadata(stored) };
