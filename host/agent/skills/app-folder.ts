@@ -4,10 +4,10 @@ import { dirname, join, relative } from "node:path";
 import type { Outcome } from "#lib/desktop/agent.ts";
 import type { SkillImportReply, SkillWriteInput } from "#lib/desktop/skills.ts";
 import { SerialQueues } from "#lib/serial-queues.ts";
-import { isValidSkillName } from "#lib/skills/commands.ts";
-import { parseSkillMarkdown, SKILL_FILE, serializeSkillMarkdown } from "#lib/skills/skill-file.ts";
+import { isValidSkillName, SKILL_FILE } from "#lib/skills/commands.ts";
 import { isMissingError, isRegularFile, writeAtomic } from "../../assets/files.ts";
 import { messageOf } from "../../channels.ts";
+import { skillFormat } from "./loader.ts";
 
 export interface AppSkillFolder {
   folder: string;
@@ -67,14 +67,16 @@ export function createAppSkills({ folder: root, shipped, onChanged }: AppSkillFo
   return {
     write: (name: string, input: SkillWriteInput): Promise<Outcome> =>
       outcomeOf(
-        create(name, (folder) =>
-          writeFile(join(folder, SKILL_FILE), serializeSkillMarkdown(name, input), { flush: true }),
-        ),
+        create(name, async (folder) => {
+          const { serializeSkillMarkdown } = await skillFormat();
+          await writeFile(join(folder, SKILL_FILE), serializeSkillMarkdown(name, input), { flush: true });
+        }),
       ),
 
     async importSkill(source: string): Promise<SkillImportReply> {
       const raw = await readFile(join(source, SKILL_FILE), "utf8").catch(() => undefined);
       if (raw === undefined) return null;
+      const { parseSkillMarkdown } = await skillFormat();
       const read = parseSkillMarkdown(raw);
       if (!read.ok) return { name: "", error: read.error };
       const { name } = read.skill;

@@ -5,8 +5,9 @@ export interface LoadedSkills {
   diagnostics: SkillDiagnostic[];
 }
 
-// The reader of skills is a small part of the agent runtime and comes without the rest. It still takes a moment to
-// load, so the first one who asks for skills brings it.
+// The reader of skills is a small part of the agent runtime and comes without the rest. It and the one for YAML still
+// take a moment to load, so the first one who asks for skills brings them, not the start of the program.
+export const skillFormat = () => import("#lib/skills/skill-file.ts");
 const runtime = () => import("@earendil-works/pi-agent-core/node");
 
 export async function loadSkills(folders: string[]): Promise<LoadedSkills> {

@@ -9,9 +9,9 @@ import type {
   SkillSourcePreferences,
   SkillSourceStatus,
 } from "#lib/desktop/skills.ts";
-import { parseSkillMarkdown, SKILL_FILE } from "#lib/skills/skill-file.ts";
+import { SKILL_FILE } from "#lib/skills/commands.ts";
 import { messageOf } from "../../channels.ts";
-import { describeSkills, type LoadedSkills, loadSkills } from "./loader.ts";
+import { describeSkills, type LoadedSkills, loadSkills, skillFormat } from "./loader.ts";
 import { listSkillFiles, readInSkill } from "./safe-read.ts";
 import { DEFAULT_SOURCES, isEnabled, type SkillPlaces, type SkillSource, skillSources } from "./sources.ts";
 
@@ -144,7 +144,7 @@ export function createSkillRuntime(places: SkillPlaces, load = loadSkills) {
         },
       );
       const { description, content } = skill;
-      return { name, description, instructions: content, ...displayFields(text), path: folder, files };
+      return { name, description, instructions: content, ...(await displayFields(text)), path: folder, files };
     },
 
     async readFile(name: string, relativePath?: string): Promise<string> {
@@ -196,7 +196,7 @@ async function buildSkills(
   const skills: SkillListItem[] = [];
   for (const found of selected.values()) {
     found.raw = await readInSkill(found.skill.filePath).catch(() => undefined);
-    skills.push(listItem(found));
+    skills.push(await listItem(found));
   }
   const diagnostics = statuses.flatMap((status) => status.diagnostics);
   return { snapshot: { revision, skills, sources: statuses, diagnostics }, selected };
@@ -213,10 +213,10 @@ const statusOf = ({ key, readonly, folders }: SkillSource, preferences: SkillSou
   error: null,
 });
 
-const listItem = ({ skill, source, raw }: Selected): SkillListItem => ({
+const listItem = async ({ skill, source, raw }: Selected): Promise<SkillListItem> => ({
   name: skill.name,
   description: skill.description,
-  ...displayFields(raw),
+  ...(await displayFields(raw)),
   path: dirname(skill.filePath),
   source: source.key,
   manualOnly: skill.disableModelInvocation === true,
@@ -226,7 +226,8 @@ const listItem = ({ skill, source, raw }: Selected): SkillListItem => ({
 });
 
 /** What a skill is called for people. */
-function displayFields(raw = ""): Pick<SkillListItem, "displayName" | "shortDescription"> {
+async function displayFields(raw = ""): Promise<Pick<SkillListItem, "displayName" | "shortDescription">> {
+  const { parseSkillMarkdown } = await skillFormat();
   const read = parseSkillMarkdown(raw);
   if (!read.ok) return {};
   const { displayName, shortDescription } = read.skill;

@@ -1,6 +1,6 @@
 import { access, mkdir, readdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import type { SkillSnapshotResult } from "#lib/desktop/skills.ts";
 import { parseSkillMarkdown } from "#lib/skills/skill-file.ts";
 import { createHostContext } from "../../context.ts";
@@ -66,6 +66,7 @@ test("the shipped skills come back as they are with each start, and what lies be
 });
 
 test("a shipped skill whose place is taken is told of, and the others come all the same", async () => {
+  vi.spyOn(console, "error").mockImplementationOnce(() => {});
   await put(join(appFolder, "b/mine.txt"), "Mine");
   for (const name of ["a", "b"]) await putSkill(join(home, "shipped"), name);
   await start({ folder: join(home, "shipped"), names: ["a", "b", "c"] });

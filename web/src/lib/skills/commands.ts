@@ -1,3 +1,6 @@
+/** In each skill's folder: what it is for, and how it is done. */
+export const SKILL_FILE = "SKILL.md";
+
 const NAME = "[a-z0-9]+(?:-[a-z0-9]+)*";
 const WHOLE_NAME = new RegExp(`^${NAME}$`);
 /** "/skill:name" is an older form. */

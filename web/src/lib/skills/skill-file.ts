@@ -15,8 +15,6 @@ export interface SkillDocument {
 }
 export type SkillReading = { ok: true; skill: SkillDocument } | { ok: false; error: string };
 
-export const SKILL_FILE = "SKILL.md";
-
 const OPENING = /^---[^\S\n]*\n/;
 const CLOSING = "\n---";
 const filled = (value: unknown): string | null => (isText(value) && value.trim()) || null;
