@@ -57,9 +57,6 @@ async function beginAt(baseUrl: string, page: Page) {
     JSON.stringify({ state: { config }, version: 0 }),
   );
   await user.speakEnglish();
-  await page.evaluate(() => {
-    location.hash = "#/projects";
-  });
   await user.createCanvas();
 }
 
