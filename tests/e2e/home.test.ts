@@ -123,7 +123,7 @@ test("unsaved memory isn't lost by Escape, and one that can't be read is left al
   expect(await memory.inputValue()).toBe("Likes green\n");
   await button("Preferences").click();
   await question.getByRole("button", { name: "Save & close" }).click();
-  await page.getByRole("heading", { name: "Preferences" }).waitFor();
+  await page.getByRole("heading", { name: "Preferences", exact: true }).waitFor();
   expect(await readFile(file, "utf8")).toBe("Likes green\n");
   await page.keyboard.press("Escape");
 

@@ -1,5 +1,6 @@
 import { Frame } from "lucide-react";
 import { type DragEvent, useEffect, useRef } from "react";
+import { useLocation } from "react-router";
 import { AgentComposer } from "../../agent/composer/agent-composer.tsx";
 import { useAgentModel } from "../../agent/model-source/agent-model.ts";
 import { useSkillCommands } from "../../agent/skills/use-skill-commands.ts";
@@ -39,10 +40,12 @@ export function HomePage() {
   const { isStarting, send, startCanvas } = useStart();
   const composer = useRef<{ focus(): void }>(null);
   const focusText = () => composer.current?.focus();
-  // At first, and when a start has failed.
+  const { key } = useLocation();
+  // At first, whenever the user comes here again, and when a start has failed.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key is that of the visit.
   useEffect(() => {
     if (!isStarting) composer.current?.focus();
-  }, [isStarting]);
+  }, [isStarting, key]);
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: files can also be chosen and pasted.
