@@ -273,7 +273,7 @@ const shownPicture = () => {
   return { mimeType, bytes: Buffer.from(data, "base64") };
 };
 
-test("a large picture is seen small, or as its own file, while the user moves the canvas", async () => {
+test("a large picture is seen small, or as its own file", async () => {
   const size = await dropLargePicture();
   expect(size).toBeGreaterThan(19_000_000);
   await page.locator("[data-node-type=image] img").first().waitFor();
