@@ -9,7 +9,7 @@ import { turnModel } from "./turn-model.ts";
 import { useLiveView } from "./use-live-view.ts";
 
 const BUTTON =
-  "absolute flex items-center rounded-full bg-white/12 text-white outline-none backdrop-blur hover:bg-white/20 focus-visible:ring-2 focus-visible:ring-white/70";
+  "absolute flex items-center rounded-full border border-white/20 bg-black/60 text-white outline-none hover:bg-white/20 focus-visible:ring-2 focus-visible:ring-white/70";
 
 /** A model over the whole window. Where it is turned to, it stands in its node as well. */
 export default function Model3dPreview({ node, onClose }: EditorProps) {

@@ -1,3 +1,5 @@
+import { Move, Pointer } from "lucide-react";
+import { createElement } from "react";
 import type { NodeToolbarItem } from "../../../project/model/node-context.ts";
 import { getNodeTypeDefinition } from "../../../project/model/node-registry.ts";
 import type { CanvasNode } from "../../../types/canvas.ts";
@@ -17,7 +19,7 @@ export function extensionItems(canvas: OpenCanvas, node: CanvasNode): NodeToolba
     id: "node-interaction-toggle",
     title: translate(active ? "canvas.plugins.interactiveTitle" : "canvas.plugins.movableTitle"),
     label: translate(active ? "canvas.plugins.move" : "canvas.plugins.interact"),
-    icon: active ? "✋" : "🖐",
+    icon: createElement(active ? Move : Pointer, { className: "size-4", "aria-hidden": true }),
     active,
     onClick: () => ctx.updateMetadata({ interactive: !active }),
   };
