@@ -14,7 +14,10 @@ function setUp({ cloud = "https://cloud.test" } = {}) {
   const listeners = new Map<string, Set<(...args: unknown[]) => void>>();
   let request: ((message: unknown, port: BridgePort) => void) | undefined;
   const bridge = createBridge({
-    environment: { platform: "linux", runtimeConfig: cloud ? { LUMAVANE_CLOUD_URL: cloud } : {} },
+    environment: {
+      platform: "linux",
+      runtimeConfig: cloud ? { LUMAVANE_CLOUD_URL: cloud, LUMAVANE_GATEWAY_URL: cloud } : {},
+    },
     invoke: async (...message) => {
       sent.push(message);
       const reply = replies[message[0]];

@@ -26,7 +26,8 @@ export function createBridge(transport: BridgeTransport): LumavaneBridge {
   const { platform, runtimeConfig } = transport.environment;
   return {
     ...sections,
-    ...(runtimeConfig.LUMAVANE_CLOUD_URL ? { account, managedModels } : {}),
+    ...(runtimeConfig.LUMAVANE_CLOUD_URL ? { account } : {}),
+    ...(runtimeConfig.LUMAVANE_GATEWAY_URL ? { managedModels } : {}),
     agent: createAgentBridge(transport, sections.agent),
     agentMemory: createAgentMemoryBridge(sections.agentMemory),
     platform,

@@ -1,3 +1,4 @@
+import type { RuntimeConfig } from "#lib/endpoints.ts";
 import { hasCredentials, isLoopback } from "./window-rules.ts";
 
 export type CloudDiagnostic = "invalid_cloud_origin" | "invalid_web_origin" | "invalid_gateway_origin";
@@ -13,22 +14,19 @@ export interface CloudConfig {
 }
 
 /** The origin of an address that is nothing but an origin; plain http only for a cloud on this machine. */
-export function exactOrigin(value: string, development: boolean): string | null {
+export function exactOrigin(value: string): string | null {
   const url = URL.parse(value);
   if (!url || hasCredentials(url) || url.pathname !== "/" || /[?#]/.test(value)) return null;
-  if (url.protocol !== "https:" && !(development && url.protocol === "http:" && isLoopback(url))) return null;
+  if (url.protocol !== "https:" && !(url.protocol === "http:" && isLoopback(url))) return null;
   return url.origin;
 }
 
 type Environment = Record<string, string | undefined>;
 
-export function loadLumavaneCloudConfig(
-  environment: Environment,
-  { development }: { development: boolean },
-): CloudConfig {
+export function loadLumavaneCloudConfig(environment: Environment): CloudConfig {
   const cloud = environment.LUMAVANE_CLOUD_URL;
-  const cloudOrigin = exactOrigin(cloud ?? "", development);
-  const webOrigin = exactOrigin(environment.LUMAVANE_WEB_URL ?? "", development);
+  const cloudOrigin = exactOrigin(cloud ?? "");
+  const webOrigin = exactOrigin(environment.LUMAVANE_WEB_URL ?? "");
   const disabled = { accountEnabled: false, managedEnabled: false, gatewayOrigin: null };
   if (!cloudOrigin) {
     const diagnostic = cloud ? "invalid_cloud_origin" : null;
@@ -36,7 +34,7 @@ export function loadLumavaneCloudConfig(
   }
   if (!webOrigin) return { ...disabled, cloudOrigin, webOrigin: "", diagnostic: "invalid_web_origin" };
   const gateway = environment.LUMAVANE_GATEWAY_URL?.trim();
-  const gatewayOrigin = exactOrigin(gateway ?? "", development);
+  const gatewayOrigin = exactOrigin(gateway ?? "");
   return {
     accountEnabled: true,
     managedEnabled: gatewayOrigin !== null,
@@ -44,5 +42,16 @@ export function loadLumavaneCloudConfig(
     webOrigin,
     gatewayOrigin,
     diagnostic: gateway && !gatewayOrigin ? "invalid_gateway_origin" : null,
+  };
+}
+
+/** The settings for the page: without a cloud that works, it has none. */
+export function withCheckedCloud(settings: RuntimeConfig): RuntimeConfig {
+  const { accountEnabled, managedEnabled } = loadLumavaneCloudConfig(settings);
+  const { LUMAVANE_CLOUD_URL, LUMAVANE_GATEWAY_URL, ...others } = settings;
+  return {
+    ...others,
+    ...(accountEnabled && LUMAVANE_CLOUD_URL ? { LUMAVANE_CLOUD_URL } : {}),
+    ...(managedEnabled && LUMAVANE_GATEWAY_URL ? { LUMAVANE_GATEWAY_URL } : {}),
   };
 }

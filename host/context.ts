@@ -28,7 +28,7 @@ export function createHostContext(shell: Shell, { env, platform }: HostProcess, 
   const development = !shell.packaged;
   const devRendererUrl = env.LUMAVANE_RENDERER_URL || "http://localhost:3000/";
   const runtimeConfig = readRuntimeConfig(env);
-  const cloud = loadLumavaneCloudConfig(env, { development });
+  const cloud = loadLumavaneCloudConfig(runtimeConfig);
   const windows = createHostWindows({
     shell,
     platform,

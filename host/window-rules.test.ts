@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { CONFIRMED_LINK } from "#lib/confirmed-link.ts";
-import { exactOrigin, loadLumavaneCloudConfig } from "./cloud-config.ts";
+import { exactOrigin, loadLumavaneCloudConfig, withCheckedCloud } from "./cloud-config.ts";
 import { DesktopAuthCallbackRouter, parseDesktopAuthCallback } from "./sign-in-links.ts";
 import {
   isAllowedExternalUrl,
@@ -55,8 +55,8 @@ test("the window stays on the program's own page", () => {
 });
 
 test("an origin is taken only when the address holds nothing else", () => {
-  expect(exactOrigin("https://cloud.test:444/", false)).toBe("https://cloud.test:444");
-  expect(exactOrigin("http://[::1]:9/", true)).toBe("http://[::1]:9");
+  expect(exactOrigin("https://cloud.test:444/")).toBe("https://cloud.test:444");
+  expect(exactOrigin("http://[::1]:9/")).toBe("http://[::1]:9");
   for (const value of [
     "https://cloud.test/v1",
     "https://cloud.test/?a",
@@ -64,17 +64,13 @@ test("an origin is taken only when the address holds nothing else", () => {
     "https://a@cloud.test",
     "",
   ])
-    expect(exactOrigin(value, true), value).toBeNull();
-  expect(exactOrigin("http://localhost:9", false)).toBeNull();
-  expect(exactOrigin("http://cloud.test", true)).toBeNull();
+    expect(exactOrigin(value), value).toBeNull();
+  expect(exactOrigin("http://cloud.test")).toBeNull();
 });
 
 test("account and gateway are on only with valid addresses, and a wrong one is named", () => {
   const load = (cloud?: string, web?: string, gateway?: string) =>
-    loadLumavaneCloudConfig(
-      { LUMAVANE_CLOUD_URL: cloud, LUMAVANE_WEB_URL: web, LUMAVANE_GATEWAY_URL: gateway },
-      { development: false },
-    );
+    loadLumavaneCloudConfig({ LUMAVANE_CLOUD_URL: cloud, LUMAVANE_WEB_URL: web, LUMAVANE_GATEWAY_URL: gateway });
   const [cloud, web, gateway] = ["https://cloud.test", "https://web.test", "https://gate.test"];
   expect(load()).toMatchObject({ accountEnabled: false, cloudOrigin: "", diagnostic: null });
   expect(load("", web)).toMatchObject({ accountEnabled: false, webOrigin: web, diagnostic: null });
@@ -83,6 +79,13 @@ test("account and gateway are on only with valid addresses, and a wrong one is n
   expect(load(cloud, web, " ")).toMatchObject({ accountEnabled: true, managedEnabled: false, diagnostic: null });
   expect(load(cloud, web, "x")).toMatchObject({ gatewayOrigin: null, diagnostic: "invalid_gateway_origin" });
   expect(load(cloud, web, ` ${gateway} `)).toMatchObject({ managedEnabled: true, gatewayOrigin: gateway });
+
+  const settings = { LUMAVANE_CLOUD_URL: cloud, LUMAVANE_WEB_URL: web, LUMAVANE_GATEWAY_URL: gateway, DOCS_URL: web };
+  expect(withCheckedCloud(settings)).toEqual(settings);
+  expect(withCheckedCloud({ ...settings, LUMAVANE_WEB_URL: "web" })).toEqual({
+    LUMAVANE_WEB_URL: "web",
+    DOCS_URL: web,
+  });
 });
 
 test("only the exact sign-in link counts, and the first one waits for its listener", () => {

@@ -3,6 +3,7 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { readRuntimeConfig, runtimeConfigScript } from "#lib/endpoints.ts";
+import { withCheckedCloud } from "../cloud-config.ts";
 import { PAGE_ADDRESS } from "../page-address.ts";
 import { createBrowser } from "./browser.ts";
 import { createChannelRegistry } from "./channel-registry.ts";
@@ -63,7 +64,7 @@ export async function createChromiumShell(): Promise<Shell> {
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, lifecycle.quit);
 
   const ownOrigin = new URL(PAGE_ADDRESS).origin;
-  const runtimeConfig = readRuntimeConfig(process.env);
+  const runtimeConfig = withCheckedCloud(readRuntimeConfig(process.env));
   let context: WindowContext | null = null;
 
   async function prepare(): Promise<void> {

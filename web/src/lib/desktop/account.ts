@@ -8,6 +8,17 @@ export type AccountErrorCode =
   | "secure_storage_unavailable"
   | "account_refresh_failed";
 
+/** What a request to the cloud can fail with, as the message of its error. */
+export type CloudErrorCode =
+  | "cloud_request_failed"
+  | "invalid_cloud_response"
+  | "signed_out"
+  | "session_revoked"
+  | "account_refresh_failed"
+  | "invalid_referral_payload"
+  | "secure_storage_unavailable"
+  | "invalid_auth_session";
+
 export type AccountSection = "subscription" | "usage" | "entitlements";
 
 export interface AccountSnapshot {

@@ -1,3 +1,4 @@
+import type { CloudErrorCode } from "./account.ts";
 import { ask } from "./channel.ts";
 
 export interface ManagedVideoSpec {
@@ -58,8 +59,29 @@ export interface ManagedModelResponse {
     | { kind: "temporary-file"; id: string; size: number; contentType: string };
 }
 
+/** What a request for managed models can fail with, as the message of its error. */
+export type ManagedModelErrorCode =
+  | "managed_gateway_not_configured"
+  | "duplicate_managed_request_id"
+  | "managed_invalid_request"
+  | "managed_request_too_large"
+  | "managed_request_aborted"
+  | "managed_request_timeout"
+  | "managed_gateway_unavailable"
+  | "managed_invalid_response"
+  | "managed_response_too_large"
+  | "managed_quota_exhausted"
+  /** The temporary file is gone: removed after its last piece, with its page, or at signing out. */
+  | "managed_file_unavailable"
+  | CloudErrorCode;
+
 export const MANAGED_MODELS = {
   listModels: ask<[], ManagedModelDescriptor[]>("managed-models:list", 0),
   fetch: ask<[request: ManagedModelRequest], ManagedModelResponse>("managed-models:fetch", 1),
   abort: ask<[requestId: string], void>("managed-models:abort", 1),
+  /**
+   * The next piece of a temporary file, 16 MiB at most. At or past its end the piece is empty and the file is removed:
+   * whoever gives up asks for that, too.
+   */
+  readFile: ask<[id: string, offset: number], Uint8Array>("managed-models:read-file", 2),
 };

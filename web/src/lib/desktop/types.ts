@@ -22,7 +22,7 @@ export interface AgentMemoryBridge {
   writeProject(workspacePath: string, content: string): Promise<Outcome>;
 }
 
-/** The page's one door to the host. Account and managed models are there only when a cloud is set up. */
+/** The page's one door to the host. The account is there only with a cloud, managed models only with its gateway. */
 export interface LumavaneBridge extends Omit<Sections, "account" | "managedModels" | "agent" | "agentMemory"> {
   account?: AccountBridge;
   managedModels?: Sections["managedModels"];
