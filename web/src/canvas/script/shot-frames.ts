@@ -74,7 +74,8 @@ export async function generateShotFrames(
     return release ? [{ shotId, release }] : [];
   });
   if (waiting.length === 0) return;
-  host.notify("info", host.t("canvas.scriptCompose.sbBatchQueued", { count: waiting.length }));
+  // A single one is seen where it was asked for.
+  if (waiting.length > 1) host.notify("info", host.t("canvas.scriptCompose.sbBatchQueued", { count: waiting.length }));
   const runs = waiting.map(async ({ shotId, release }, index) => {
     await new Promise((resolve) => setTimeout(resolve, index * PAUSE_MS));
     await generateShotStoryboard(host, scriptNodeId, shotId, { ...options, onPlaced: release });

@@ -1,0 +1,67 @@
+import { useMemo } from "react";
+import { type ShotFilm, shotFilms } from "../../canvas/script/shot-films.ts";
+import { useComingOf } from "../../canvas/script/shots-at-work.ts";
+import { useNodeRecords } from "../../canvas/script/use-canvas-nodes.ts";
+import { isAtWork } from "../../lib/script/node-picture.ts";
+import { type StoryboardImageState, storyboardImageStateOf } from "../../lib/script/shot-nodes.ts";
+import type { CanvasNode } from "../../types/canvas.ts";
+import type { ScriptShot } from "../../types/script.ts";
+import { useStudio } from "../studio-context.ts";
+
+/** "idle" is a place on the canvas that was made for a film. */
+export type FilmState = "none" | "idle" | "generating" | "failed" | "ready";
+
+/** A shot with what was made of it so far. */
+export interface ShotWork {
+  shot: ScriptShot;
+  /** All versions, the current one first. */
+  films: readonly ShotFilm[];
+  filmState: FilmState;
+  /** The storyboard image, when the script begins with these. */
+  frame: CanvasNode | undefined;
+  frameState: StoryboardImageState;
+}
+
+export function filmStateOf(node: CanvasNode | undefined): FilmState {
+  if (!node) return "none";
+  const { status, content, assetRef, storageKey } = node.metadata;
+  if (isAtWork(node)) return "generating";
+  if (status === "error") return "failed";
+  return content || assetRef || storageKey ? "ready" : "idle";
+}
+
+/** The node of the film that a shot is shown with. */
+export const playableFilm = ({ films, filmState }: ShotWork): CanvasNode | undefined =>
+  filmState === "ready" ? films[0]?.node : undefined;
+
+export function useShotWorks(): { works: readonly ShotWork[]; generating: number } {
+  const { script, nodeId } = useStudio();
+  const { output, template } = script;
+  const isComing = useComingOf(nodeId);
+  const { shots, expandedShotNodes = {}, shotVideoVersions = {}, storyboardNodes = {} } = output;
+  const versions = shots.flatMap(({ shotId }) => (shotVideoVersions[shotId] ?? []).map((version) => version.nodeId));
+  const filmIds = [...versions, ...shots.flatMap(({ shotId }) => expandedShotNodes[shotId] ?? [])];
+  const nodes = useNodeRecords([...filmIds, ...Object.values(storyboardNodes)]);
+  const hasFrames = template?.storyboardFirst ?? false;
+
+  return useMemo(() => {
+    const works = output.shots.map((shot): ShotWork => {
+      const { shotId } = shot;
+      const films = shotFilms(output, shotId, nodes);
+      const frame = hasFrames ? nodes.get(output.storyboardNodes?.[shotId] ?? "") : undefined;
+      return {
+        shot,
+        films,
+        filmState: isComing("films", shotId) ? "generating" : filmStateOf(films[0]?.node),
+        frame,
+        frameState: hasFrames && isComing("frames", shotId) ? "generating" : storyboardImageStateOf(frame),
+      };
+    });
+    const made = new Set(works.flatMap(({ films }) => films.flatMap(({ node }) => (isAtWork(node) ? node.id : []))));
+    const coming = works.filter(({ shot: { shotId }, films }) => {
+      const isNoted = films.some(({ node }) => made.has(node.id));
+      return isComing("films", shotId) && !isNoted;
+    });
+    return { works, generating: made.size + coming.length };
+  }, [output, nodes, hasFrames, isComing]);
+}

@@ -1,0 +1,44 @@
+import { useState } from "react";
+import { modelChangePatch } from "../../canvas/node-settings/model-change.ts";
+import { resolveNodeSettingsConfig } from "../../canvas/node-settings/node-config.ts";
+import { VideoSettingsPanel } from "../../canvas/settings/video-settings-panel.tsx";
+import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
+import { createCanvasNode } from "../../project/model/node-factory.ts";
+import type { NodeMetadata } from "../../types/canvas.ts";
+import { SettingsDialog } from "./settings-dialog.tsx";
+
+export interface VideoSettingsDialogProps {
+  title: string;
+  hint: string;
+  confirmText: string;
+  /** What the settings begin with; what is missing is as in the user's settings. */
+  settings: NodeMetadata;
+  /** Gets all settings that were shown. */
+  onConfirm(settings: NodeMetadata): void;
+  onClose(): void;
+}
+
+/** How a film is to be made, asked before it is paid for. */
+export function VideoSettingsDialog({ settings: first, onConfirm, ...dialog }: VideoSettingsDialogProps) {
+  const general = useAiConfigStore((state) => state.config);
+  const [settings, setSettings] = useState(first);
+  const change = (patch: NodeMetadata) => setSettings((now) => ({ ...now, ...patch }));
+  const config = resolveNodeSettingsConfig(general, createCanvasNode("video", { x: 0, y: 0 }, settings), "video");
+
+  const confirm = () => {
+    const { model, size, vquality, videoSeconds, videoGenerateAudio, videoWatermark } = config;
+    const shown = { model, size, vquality, seconds: videoSeconds };
+    onConfirm({ ...settings, ...shown, generateAudio: videoGenerateAudio, watermark: videoWatermark });
+  };
+  return (
+    <SettingsDialog
+      {...dialog}
+      capability="video"
+      config={config}
+      onModel={(model) => change(modelChangePatch({ mode: "video", config, metadata: settings, model }))}
+      onConfirm={confirm}
+    >
+      <VideoSettingsPanel config={config} metadata={settings} onChange={change} />
+    </SettingsDialog>
+  );
+}
