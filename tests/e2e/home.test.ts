@@ -60,13 +60,14 @@ async function addModel(): Promise<void> {
 }
 
 test("without a model one line leads to the settings, and back to what was written", async () => {
+  await box().click();
   await page.keyboard.type("A kite");
   await addPicture();
   await button("Open settings").click();
   await page.getByRole("dialog").waitFor();
   await page.keyboard.press("Escape");
   await page.getByRole("dialog").waitFor({ state: "detached" });
-  expect(await box().innerText()).toBe("A kite");
+  expect((await box().innerText()).trim()).toBe("A kite");
   await page.getByRole("img", { name: "cat.png" }).waitFor();
   await addModel();
   await box().waitFor();
@@ -125,7 +126,7 @@ test("unsaved memory isn't lost by Escape, and one that can't be read is left al
   await question.getByRole("button", { name: "Save & close" }).click();
   await page.getByRole("heading", { name: "Preferences", exact: true }).waitFor();
   expect(await readFile(file, "utf8")).toBe("Likes green\n");
-  await page.keyboard.press("Escape");
+  await button("Close").click();
 
   await rm(file);
   await mkdir(file);
