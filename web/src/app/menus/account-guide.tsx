@@ -1,8 +1,8 @@
+import { type PageAccountState, useAccountStore } from "../../generation/sources/account-store.ts";
+import { AccountAvatar } from "../../pages/settings/account/account-avatar.tsx";
 import { Button } from "../../ui/controls/button.tsx";
 import { InlineNotice } from "../../ui/controls/inline-notice.tsx";
 import { hasTranslation, translateKey, useTranslation } from "../../ui/i18n/runtime.ts";
-import { type PageAccountState, useAccountStore } from "../account-store.ts";
-import { AccountAvatar } from "./account-avatar.tsx";
 
 const errorText = (code: string) => {
   const key = `config.account.errors.${code}`;

@@ -1,11 +1,11 @@
 import { Gift } from "lucide-react";
 import { useEffect } from "react";
 import type { ReferralInfo } from "../../lib/desktop/account.ts";
+import { Figure } from "../../pages/settings/account/account-summary.tsx";
 import { Button } from "../../ui/controls/button.tsx";
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from "../../ui/controls/dialog.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { copyText } from "../../ui/shared/copy-text.ts";
-import { Figure } from "./account-summary.tsx";
 
 export function ReferralModal({
   open,

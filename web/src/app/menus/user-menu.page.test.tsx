@@ -1,8 +1,8 @@
 import { afterEach, expect, test } from "vitest";
 import { page } from "vitest/browser";
 import { render } from "vitest-browser-react";
+import { type PageAccountState, useAccountStore } from "../../generation/sources/account-store.ts";
 import type { AccountSnapshot } from "../../lib/desktop/account.ts";
-import { type PageAccountState, useAccountStore } from "../account-store.ts";
 import "../styles.css";
 import { UserMenu } from "./user-menu.tsx";
 

@@ -1,21 +1,21 @@
 import { CircleArrowUp, CircleHelp, ExternalLink, Gift, Settings } from "lucide-react";
 import { type ComponentProps, type ReactNode, useState } from "react";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
+import { shownSnapshot, useAccountStore } from "../../generation/sources/account-store.ts";
 import { runtimeSetting } from "../../lib/endpoints.ts";
+import { AccountAvatar } from "../../pages/settings/account/account-avatar.tsx";
+import { AccountSummary } from "../../pages/settings/account/account-summary.tsx";
+import { useReferralInfo } from "../../pages/settings/account/use-referral-info.ts";
 import { cn } from "../../ui/controls/cn.ts";
 import { FOCUS_RING } from "../../ui/controls/focus.ts";
 import { Popover, PopoverContent, PopoverTrigger } from "../../ui/controls/popover.tsx";
 import { SegmentedChoice } from "../../ui/controls/segmented-choice.tsx";
 import { setUiLanguage, useTranslation } from "../../ui/i18n/runtime.ts";
 import { useThemeStore } from "../../ui/theme/theme-store.ts";
-import { useAccountStore } from "../account-store.ts";
 import { SIDEBAR_ROW } from "../layout/sidebar-link.tsx";
 import { NewVersionDot } from "../release/new-version-pill.tsx";
 import { useReleaseStore } from "../release/release-store.ts";
-import { useReferralInfo } from "../use-referral-info.ts";
-import { AccountAvatar, shownSnapshot } from "./account-avatar.tsx";
 import { AccountGuide, SigningInNotice } from "./account-guide.tsx";
-import { AccountSummary } from "./account-summary.tsx";
 import { ReferralModal } from "./referral-modal.tsx";
 import type { SidebarMenuProps } from "./settings-menu.tsx";
 

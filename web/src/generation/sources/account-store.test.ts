@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import type { AccountState } from "../lib/desktop/account.ts";
+import type { AccountState } from "../../lib/desktop/account.ts";
 import { useAccountStore } from "./account-store.ts";
 
 const store = useAccountStore.getState;
@@ -22,7 +22,7 @@ function fakeHost() {
   const account = {
     getState: vi.fn(() => read.promise),
     signIn: vi.fn(() => signIn.promise),
-    refresh: vi.fn(async () => {}),
+    signOut: vi.fn(async () => {}),
     onChanged: vi.fn((listener: typeof push) => {
       push = listener;
       return unsubscribe;
@@ -58,14 +58,15 @@ test("a host that fails to answer is an error, unless the store was disposed mea
   expect(store().account).toEqual({ state: "error", code: "account_bridge_failed" });
 });
 
-test("account actions run one at a time; without a host they do nothing", async () => {
+test("an action runs once at a time and keeps no other waiting; without a host none does anything", async () => {
   const host = fakeHost();
   const running = store().signIn();
-  expect(store().refresh()).toBe(running);
+  expect(store().signIn()).toBe(running);
+  await store().signOut();
+  expect(host.account.signOut).toHaveBeenCalledOnce();
   host.signIn.resolve();
   await running;
-  await store().refresh();
-  expect(host.account.refresh).toHaveBeenCalledOnce();
+  expect(host.account.signIn).toHaveBeenCalledOnce();
   vi.stubGlobal("window", {});
   await store().signIn();
   await store().initialize();

@@ -1,6 +1,6 @@
 import { create } from "zustand";
-import type { AccountState } from "../lib/desktop/account.ts";
-import type { AccountBridge } from "../lib/desktop/types.ts";
+import type { AccountSnapshot, AccountState } from "../../lib/desktop/account.ts";
+import type { AccountBridge } from "../../lib/desktop/types.ts";
 
 /** The host's account state, or what the page says when it can't reach it. */
 export type PageAccountState = AccountState | { state: "error"; code: "account_bridge_failed" };
@@ -25,7 +25,7 @@ const bridge = () => globalThis.window?.lumavane?.account;
 let changes = 0;
 let unsubscribe: (() => void) | null = null;
 let initializing: Promise<void> | null = null;
-let acting: Promise<void> | null = null;
+const acting = new Map<string, Promise<void>>();
 
 export const useAccountStore = create<AccountStore>()((set, get) => {
   const read = async (account: AccountBridge) => {
@@ -42,17 +42,16 @@ export const useAccountStore = create<AccountStore>()((set, get) => {
     }
   };
 
-  /** One of these runs at a time; a further call joins it. */
-  const act = (run: (account: AccountBridge) => Promise<unknown>) => () => {
+  /** The same action runs once at a time. Another one doesn't wait for it: who signs out during a refresh means it. */
+  const act = (name: "signIn" | "signOut" | "refresh" | "openAccountPage") => () => {
     const account = bridge();
     if (!account) return Promise.resolve();
-    if (acting) return acting;
-    const action = run(account)
-      .then(() => undefined)
-      .finally(() => {
-        if (acting === action) acting = null;
-      });
-    acting = action;
+    const running = acting.get(name);
+    if (running !== undefined) return running;
+    const action = account[name]().finally(() => {
+      if (acting.get(name) === action) acting.delete(name);
+    });
+    acting.set(name, action);
     return action;
   };
 
@@ -73,10 +72,10 @@ export const useAccountStore = create<AccountStore>()((set, get) => {
       initializing = running;
       return running;
     },
-    signIn: act((account) => account.signIn()),
-    signOut: act((account) => account.signOut()),
-    refresh: act((account) => account.refresh()),
-    openAccountPage: act((account) => account.openAccountPage()),
+    signIn: act("signIn"),
+    signOut: act("signOut"),
+    refresh: act("refresh"),
+    openAccountPage: act("openAccountPage"),
     retrySignIn: async () => {
       await bridge()?.retrySignIn();
     },
@@ -88,8 +87,14 @@ export const useAccountStore = create<AccountStore>()((set, get) => {
       unsubscribe?.();
       unsubscribe = null;
       initializing = null;
-      acting = null;
+      acting.clear();
       set({ account: SIGNED_OUT, initialized: false });
     },
   };
 });
+
+/** What there is to show of the account: while it loads, its earlier snapshot. */
+export const shownSnapshot = (account: PageAccountState): AccountSnapshot | null => {
+  if (account.state === "ready" || account.state === "stale") return account.snapshot;
+  return (account.state === "loading" && account.previous) || null;
+};

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from "react";
-import type { ReferralInfo } from "../lib/desktop/account.ts";
-import { useAccountStore } from "./account-store.ts";
+import { useAccountStore } from "../../../generation/sources/account-store.ts";
+import type { ReferralInfo } from "../../../lib/desktop/account.ts";
 
 /** The invitation programme of the signed-in account; `info` is null while it has none. */
 export function useReferralInfo() {

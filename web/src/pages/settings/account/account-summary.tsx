@@ -1,7 +1,7 @@
-import type { AccountSnapshot } from "../../lib/desktop/account.ts";
-import { InlineNotice } from "../../ui/controls/inline-notice.tsx";
-import { Tag } from "../../ui/controls/tag.tsx";
-import { useTranslation } from "../../ui/i18n/runtime.ts";
+import type { AccountSnapshot } from "../../../lib/desktop/account.ts";
+import { InlineNotice } from "../../../ui/controls/inline-notice.tsx";
+import { Tag } from "../../../ui/controls/tag.tsx";
+import { useTranslation } from "../../../ui/i18n/runtime.ts";
 import { AccountAvatar, accountName } from "./account-avatar.tsx";
 
 export const Figure = ({ label, value }: { label: string; value: string }) => (

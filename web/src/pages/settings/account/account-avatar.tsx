@@ -1,14 +1,7 @@
 import { UserRound } from "lucide-react";
-import type { AccountSnapshot } from "../../lib/desktop/account.ts";
-import { cn } from "../../ui/controls/cn.ts";
-import { translate } from "../../ui/i18n/runtime.ts";
-import type { PageAccountState } from "../account-store.ts";
-
-/** What there is to show of the account: while it loads, its earlier snapshot. */
-export const shownSnapshot = (account: PageAccountState): AccountSnapshot | null => {
-  if (account.state === "ready" || account.state === "stale") return account.snapshot;
-  return (account.state === "loading" && account.previous) || null;
-};
+import type { AccountSnapshot } from "../../../lib/desktop/account.ts";
+import { cn } from "../../../ui/controls/cn.ts";
+import { translate } from "../../../ui/i18n/runtime.ts";
 
 export const accountName = ({ account }: AccountSnapshot) =>
   account.displayName || account.email || translate("config.account.anonymous");
