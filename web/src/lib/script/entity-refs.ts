@@ -47,8 +47,10 @@ export const entityRefSourceOf = ({ id, metadata }: CanvasNode): EntityRefSource
 
 /** A queued slot remembers what it held; anything else replaces it. */
 export function fillSlot(slot: EntityRefSlot, source: EntityRefSource): EntityRefSlot {
-  const { id, label, before, failedNodeId: _, ...held } = slot;
-  const filled = { id, label, ...source };
+  const { id, label, before, failedNodeId, ...held } = slot;
+  // A node tells of its picture with every change of its canvas, also while the slot hopes for another one.
+  const isToldAgain = held.state === "ready" && held.source === source.source && held.nodeId === source.nodeId;
+  const filled = { id, label, ...source, ...(isToldAgain && failedNodeId && { failedNodeId }) };
   if (source.state !== "queued") return filled;
   const kept = held.state === "queued" ? before : held;
   return kept?.state === "ready" ? { ...filled, before: kept } : filled;
