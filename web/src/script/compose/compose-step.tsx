@@ -1,5 +1,5 @@
 import { CirclePlay, Clapperboard, Images } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useStore } from "zustand";
 import { useShallow } from "zustand/react/shallow";
 import { isConfirmed } from "../../canvas/script/script-shot.ts";
@@ -38,7 +38,16 @@ function useSequenceOf(works: readonly ShotWork[]): { sequence: Sequence; active
   useEffect(() => sequence.stop, [sequence]);
   const shotId = useStore(sequence.store, (state) => state.shotId);
   useEffect(() => selectShot(shotId), [shotId, selectShot]);
-  return { sequence, active: works.find((work) => work.shot.shotId === shotId) ?? works[0] };
+  const active = works.find((work) => work.shot.shotId === shotId) ?? works[0];
+  const last = useRef(active);
+  useEffect(() => {
+    const before = last.current;
+    last.current = active;
+    const isSame = before?.shot.shotId === active?.shot.shotId;
+    // Whoever waits for a film wants to see it.
+    if (isSame && before?.filmState === "generating" && active?.filmState === "ready") sequence.play();
+  }, [active, sequence]);
+  return { sequence, active };
 }
 
 /** How storyboard images are made, when the agent has said so. */

@@ -178,22 +178,22 @@ export function PromptCard({ shot, onStep }: PromptEditorProps) {
   const { host, nodeId } = useStudio();
   return (
     <section className="grid content-start gap-3 rounded-2xl border border-border bg-card p-4">
-      <div className="flex items-start gap-3">
-        <div className="min-w-0 flex-1">
+      <div className="grid gap-0.5">
+        <div className="flex items-center justify-between gap-3">
           <h2 className="font-semibold">{t("canvas.scriptCompose.cardTitle")}</h2>
-          <p className="text-muted-foreground text-xs">{t("canvas.scriptCompose.cardTitleHint")}</p>
+          <span title={t(HAS_AGENT_BRIDGE ? "canvas.scriptCompose.aiComposeAllHint" : "aiSources.desktopOnly")}>
+            <Button
+              variant="outline"
+              size="sm"
+              disabled={!HAS_AGENT_BRIDGE}
+              onClick={() => composeWithDirector(host, nodeId)}
+            >
+              <Sparkles aria-hidden />
+              {t("canvas.scriptCompose.aiComposeAll")}
+            </Button>
+          </span>
         </div>
-        <span title={t(HAS_AGENT_BRIDGE ? "canvas.scriptCompose.aiComposeAllHint" : "aiSources.desktopOnly")}>
-          <Button
-            variant="outline"
-            size="sm"
-            disabled={!HAS_AGENT_BRIDGE}
-            onClick={() => composeWithDirector(host, nodeId)}
-          >
-            <Sparkles aria-hidden />
-            {t("canvas.scriptCompose.aiComposeAll")}
-          </Button>
-        </span>
+        <p className="text-muted-foreground text-xs">{t("canvas.scriptCompose.cardTitleHint")}</p>
       </div>
       <PromptEditor key={shot.shotId} shot={shot} onStep={onStep} />
     </section>

@@ -21,7 +21,7 @@ function Progress({ sequence }: { sequence: Sequence }) {
         {formatClock(elapsed)} / {formatClock(total)}
       </span>
       <Slider
-        label={t("canvas.scriptCompose.play")}
+        label={t("canvas.scriptCompose.position")}
         value={total ? Math.min(1, elapsed / total) : 0}
         max={1}
         step={0.001}

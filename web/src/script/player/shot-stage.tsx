@@ -18,6 +18,8 @@ import { coverOf, PickButtons, type StageActions, type StageCover, StagePanel } 
 import { useFullscreen } from "./use-fullscreen.ts";
 
 const NOTHING: Medium = {};
+/** Leaves room for the shots below, so that nobody scrolls between them and their film. */
+const STAGE_HEIGHT = "max(240px, min(58vh, 740px, 100vh - 460px))";
 
 function frameMedium(frame: CanvasNode): Medium {
   const { assetRef, url } = pictureOf(frame.metadata);
@@ -130,9 +132,9 @@ export function ShotStage({ work, hasFrames, sequence, actions, tools }: ShotSta
       <div
         className={cn(
           "dark overflow-hidden bg-black text-foreground",
-          isFull ? "absolute inset-0" : "relative mx-auto aspect-video w-full rounded-2xl",
+          isFull ? "absolute inset-0" : "relative aspect-video w-full rounded-2xl",
         )}
-        style={isFull ? undefined : { maxWidth: "calc(min(58vh, 740px) * 16 / 9)" }}
+        style={isFull ? undefined : { maxHeight: STAGE_HEIGHT }}
         onDoubleClick={() => setFull(true)}
       >
         {film && <Film key={film.id} film={film} sequence={sequence} />}

@@ -213,6 +213,7 @@ export const canvas: Texts<typeof zh> = {
     seqEnd: "End of sequence",
     play: "Play",
     pause: "Pause",
+    position: "Position in the shot",
     frameStrip: "Storyboard frames (shooting order)",
     frameStripHint: "Click a frame to switch shots; referenced assets shown as avatars",
     mustSeeHint: "Review the shot prompt before generating the video.",

@@ -209,6 +209,7 @@ export const canvas = {
     seqEnd: "已播放到结尾",
     play: "播放",
     pause: "暂停",
+    position: "播放位置",
     frameStrip: "分镜画面（拍摄顺序）",
     frameStripHint: "点击画面切换镜头，引用的资产以小图显示",
     mustSeeHint: "生成视频前，请先检查镜头提示词。",
