@@ -71,7 +71,7 @@ test("twenty models are drawn, one is turned and stays so, and what is made of i
   await user.enterKey("models");
   await user.saveKey();
   await user.createCanvas();
-  const [chooser] = await Promise.all([page.waitForEvent("filechooser"), user.button("Upload").click()]);
+  const [chooser] = await Promise.all([page.waitForEvent("filechooser"), user.button("Upload assets").click()]);
   const buffer = Buffer.from(cubeGlb());
   await chooser.setFiles(
     Array.from({ length: MODELS }, (_, i) => ({ name: `Cube ${i}.glb`, mimeType: "model/gltf-binary", buffer })),
