@@ -22,7 +22,7 @@ export function ComposeFooter({ generating }: { generating: number }) {
     else setBusy(false);
   };
   return (
-    <footer className="sticky bottom-0 z-10 -mx-5 mt-auto flex min-h-14 items-center gap-2 border-border border-t bg-background px-5 py-2.5">
+    <footer className="sticky bottom-0 z-10 -mx-5 mt-auto -mb-5 flex min-h-14 items-center gap-2 border-border border-t bg-background px-5 py-2.5">
       <p role="status" className="flex-1 text-muted-foreground text-[13px] tabular-nums">
         {generating > 0
           ? t("canvas.scriptCompose.generatingStatus", { count: generating })

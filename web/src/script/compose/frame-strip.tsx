@@ -67,6 +67,7 @@ export function FrameStrip({ works, active, onSelect }: FrameStripProps) {
           film={films[0]?.node}
           filmState={filmState}
           frame={frameState === "ready" ? frame : undefined}
+          isFrameComing={frameState === "generating"}
           isActive={shot.shotId === active}
           onSelect={onSelect}
         />

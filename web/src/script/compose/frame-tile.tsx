@@ -21,6 +21,7 @@ interface FrameTileProps {
   filmState: FilmState;
   /** Its storyboard image, once it is ready. */
   frame: CanvasNode | undefined;
+  isFrameComing: boolean;
   isActive: boolean;
   onSelect(shotId: string): void;
 }
@@ -43,7 +44,13 @@ function EntityMark({ entity, id }: { entity: ScriptEntity | undefined; id: stri
   );
 }
 
-function Picture({ film, filmState, frame, shot, entities }: Omit<FrameTileProps, "isActive" | "onSelect">) {
+function Picture({
+  film,
+  filmState,
+  frame,
+  shot,
+  entities,
+}: Omit<FrameTileProps, "isActive" | "isFrameComing" | "onSelect">) {
   const isReady = shot.entityRefs.every((id) => entities.some((entity) => entity.id === id && isEntityReady(entity)));
   const Icon = shot.composed ? Check : isReady ? Clapperboard : Pencil;
   const empty = <Icon className="size-5 text-muted-foreground" strokeWidth={1.5} aria-hidden />;
@@ -58,9 +65,10 @@ function Picture({ film, filmState, frame, shot, entities }: Omit<FrameTileProps
 
 /** A shot on the strip. Others that change don't draw it again. */
 export const FrameTile = memo(function FrameTile(props: FrameTileProps) {
-  const { shot, entities, filmState, frame, isActive, onSelect } = props;
+  const { shot, entities, filmState, frame, isFrameComing, isActive, onSelect } = props;
   const { t } = useTranslation();
   const { shotId, no, shotSize, movement, duration, mood, entityRefs, sfxAudio, dialogueAudio } = shot;
+  const isComing = filmState === "generating" || isFrameComing;
   const isStill = frame !== undefined && filmState !== "ready";
   const plain = richTextToPlain(shot.descriptionRich, () => "") || shot.description;
   const description = stripTrailingMention(plain) || "—";
@@ -68,7 +76,7 @@ export const FrameTile = memo(function FrameTile(props: FrameTileProps) {
   const [state, colour] =
     filmState === "failed"
       ? [t("canvas.scriptCompose.versionFailed"), "bg-danger text-white"]
-      : filmState === "generating"
+      : isComing
         ? [t("canvas.scriptCompose.versionGenerating"), "bg-black/65 text-amber-300"]
         : shot.composed
           ? ["✓", "bg-black/65 text-emerald-300"]
@@ -97,9 +105,7 @@ export const FrameTile = memo(function FrameTile(props: FrameTileProps) {
         <span className={cn("absolute top-1 right-1 rounded px-1.5 font-medium text-[10px] leading-4", colour)}>
           {state}
         </span>
-        {filmState === "generating" && (
-          <LoaderCircle className="absolute size-6 animate-spin text-white drop-shadow-sm" aria-hidden />
-        )}
+        {isComing && <LoaderCircle className="absolute size-6 animate-spin text-white drop-shadow-sm" aria-hidden />}
         {isStill && (
           <span className="absolute top-6 left-1 rounded bg-black/65 px-1.5 text-[10px] text-white leading-4">
             {t("canvas.scriptCompose.sbBadge")}

@@ -19,7 +19,7 @@ import { useFullscreen } from "./use-fullscreen.ts";
 
 const NOTHING: Medium = {};
 /** Leaves room for the shots below, so that nobody scrolls between them and their film. */
-const STAGE_HEIGHT = "max(240px, min(58vh, 740px, 100vh - 460px))";
+const STAGE_HEIGHT = "max(240px, min(58vh, 740px, 100vh - 490px))";
 
 function frameMedium(frame: CanvasNode): Medium {
   const { assetRef, url } = pictureOf(frame.metadata);
@@ -84,11 +84,6 @@ export function ShotStage({ work, hasFrames, sequence, actions, tools }: ShotSta
     pickFrame: (kind) => leaving(() => actions.pickFrame(kind))(),
   };
   const { naturalWidth, naturalHeight } = (film ?? (isStill ? frame : undefined))?.metadata ?? {};
-  const controls = (
-    <PlayerControls sequence={sequence} isFullscreen={isFull} onFullscreen={setFull}>
-      {!isFull && tools(cover)}
-    </PlayerControls>
-  );
   const fades = cn("transition-opacity duration-300", !isActive && "opacity-0");
   return (
     <div
@@ -99,11 +94,11 @@ export function ShotStage({ work, hasFrames, sequence, actions, tools }: ShotSta
       style={isFull ? { zIndex: Z_LAYERS.dialog, cursor: isActive ? undefined : "none" } : undefined}
     >
       {!isFull && (
-        <div className="flex min-h-7 flex-wrap items-center gap-2">
-          <h2 className="font-medium">
+        <div className="flex h-7 items-center gap-2">
+          <h2 className="min-w-0 truncate font-medium">
             {t("canvas.scriptCompose.previewLabel", { no: shot.no, meta: shotMetaLine(shot) })}
           </h2>
-          <span className="text-muted-foreground text-xs tabular-nums">
+          <span className="shrink-0 text-muted-foreground text-xs tabular-nums">
             {naturalWidth && naturalHeight
               ? `${naturalWidth} × ${naturalHeight}`
               : t("canvas.scriptCompose.previewRes")}
@@ -117,7 +112,7 @@ export function ShotStage({ work, hasFrames, sequence, actions, tools }: ShotSta
             <Tag tone="danger">{t("canvas.scriptCompose.videoDegradedFailed")}</Tag>
           )}
           {hasFrames && !cover && (
-            <span className="ml-auto flex gap-1.5">
+            <span className="ml-auto flex shrink-0 gap-1.5">
               <PickButtons onPick={own.pickFrame} />
               {isStill && (
                 <Button variant="secondary" size="sm" onClick={own.generateFrame}>
@@ -166,14 +161,17 @@ export function ShotStage({ work, hasFrames, sequence, actions, tools }: ShotSta
           onClick={() => setFull(false)}
         />
       )}
-      {isFull ? (
-        <div className={cn("absolute inset-x-0 bottom-0 bg-linear-to-t from-black/85 px-8 pt-14 pb-6", fades)}>
+      {/* The controls stay the same ones, with the focus that they have. */}
+      <div
+        className={isFull ? cn("absolute inset-x-0 bottom-0 bg-linear-to-t from-black/85 px-8 pt-14 pb-6", fades) : ""}
+      >
+        {isFull && (
           <p className="mb-3 text-center text-muted-foreground text-xs">{t("canvas.scriptCompose.keyboardHint")}</p>
-          {controls}
-        </div>
-      ) : (
-        controls
-      )}
+        )}
+        <PlayerControls sequence={sequence} isFullscreen={isFull} onFullscreen={setFull}>
+          {!isFull && tools(cover)}
+        </PlayerControls>
+      </div>
     </div>
   );
 }
