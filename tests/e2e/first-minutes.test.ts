@@ -72,8 +72,8 @@ test("from the first start to a picture and a film of it, which arrives although
 
   await setTasks("done");
   const page = await program.restart();
-  await page.getByRole("main").getByRole("link").first().click();
-  await page.getByRole("link", { name: "2 nodes" }).click();
+  await page.getByRole("navigation").hover();
+  await page.getByRole("link", { name: "Untitled canvas" }).click();
   await expect.poll(() => seen(page), PATIENCE).toEqual({ pictures: [true], films: [3], lines: 1 });
   expect([sent("/v1/images/generations").length, sent("/v1/videos").length]).toEqual([3, 1]);
 });

@@ -1,6 +1,7 @@
 import type { Page } from "playwright";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type StandIns, startStandIns } from "../stand-ins/server.ts";
+import { FirstMinutes } from "../support/first-minutes.ts";
 import { Program } from "../support/program.ts";
 
 let standIns: StandIns;
@@ -14,8 +15,7 @@ beforeAll(async () => {
   program = await Program.start({ env: { SERVICE_fal: `${standIns.url}/closed` } });
   page = await program.page();
   await choose("own::sora-2");
-  await page.getByRole("button", { name: "Start with Canvas" }).click();
-  await page.getByRole("button", { name: "Add node" }).waitFor();
+  await new FirstMinutes(page).createCanvas();
   canvas = page.url();
 });
 afterAll(async () => {
@@ -51,7 +51,7 @@ async function choose(videoModel: string) {
 
 async function startFilm(x: number) {
   const before = asked("POST").length;
-  await page.getByRole("button", { name: "Add node" }).waitFor();
+  await new FirstMinutes(page).putAgentAway();
   await page.mouse.dblclick(x, 250);
   await page.getByRole("menuitem", { name: "Video", exact: true }).click();
   await page.locator("[role=textbox]:focus").waitFor();

@@ -40,7 +40,15 @@ export class FirstMinutes {
   async createCanvas(): Promise<void> {
     await this.page.getByRole("link", { name: "Start Creating" }).click();
     await this.button("Start with Canvas").click();
+    await this.putAgentAway();
+  }
+
+  /** Leaves the canvas the whole window; the agent's panel is there again after each start. */
+  async putAgentAway(): Promise<void> {
     await this.button("Add node").waitFor();
+    const openPanel = this.page.getByRole("button", { name: "Close Agent", pressed: true });
+    if (await openPanel.isVisible()) await openPanel.click();
+    await this.page.waitForFunction(() => document.querySelector("[data-slot=agent-dock]")?.clientWidth === 0);
   }
 
   /** A new node can be written into at once. */
