@@ -19,7 +19,7 @@ import { useFullscreen } from "./use-fullscreen.ts";
 
 const NOTHING: Medium = {};
 /** Leaves room for the shots below, so that nobody scrolls between them and their film. */
-const STAGE_HEIGHT = "max(240px, min(58vh, 740px, 100vh - 490px))";
+const STAGE_HEIGHT = "max(240px, min(58vh, 740px, 100vh - 465px))";
 
 function frameMedium(frame: CanvasNode): Medium {
   const { assetRef, url } = pictureOf(frame.metadata);

@@ -1,0 +1,271 @@
+import { readdir, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import type { FormPart } from "../stand-ins/contract.ts";
+import { type StandIns, startStandIns } from "../stand-ins/server.ts";
+import { planScenes } from "../stand-ins/text-model.ts";
+import { FirstMinutes } from "../support/first-minutes.ts";
+import { Program } from "../support/program.ts";
+
+const KEY = "films";
+let standIns: StandIns;
+let program: Program;
+let user: FirstMinutes;
+
+beforeAll(async () => {
+  standIns = await startStandIns();
+  program = await Program.start();
+  use(await program.page());
+  const model = (name: string, capability: string) => ({ name, capability });
+  const models = [model("gpt-image-2", "image"), model("sora-2", "video"), model("one", "text")];
+  const config = {
+    channels: [{ id: "own", name: "Own", apiKey: KEY, baseUrl: standIns.url, models }],
+    ...{ imageModel: "own::gpt-image-2", videoModel: "own::sora-2", canvasImageCount: "1" },
+    ...{ agentModel: "own::one", agentApiMode: "chat_completions" },
+  };
+  await user.page.evaluate(
+    (stored) => localStorage.setItem("lumavane:ai_config_store", stored),
+    JSON.stringify({ state: { config }, version: 0 }),
+  );
+  await user.speakEnglish();
+  await setTasks("done");
+});
+afterAll(async () => {
+  await program?.dispose();
+  await standIns?.close();
+});
+afterEach(({ task }) => {
+  if (task.result?.state === "fail") console.log(program.output.slice(-3000));
+});
+
+function use(page: FirstMinutes["page"]): void {
+  user = new FirstMinutes(page);
+  page.setDefaultTimeout(20_000);
+}
+const setTasks = (state: string) =>
+  fetch(`${standIns.url}/__tasks`, {
+    method: "POST",
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify({ key: KEY, state }),
+  });
+const asked = (path: string) => standIns.requests.filter((request) => request.path === path && request.key === KEY);
+const films = () => asked("/v1/videos");
+const frames = () => [...asked("/v1/images/edits"), ...asked("/v1/images/generations")];
+/** The names of the pictures that the last request came with. */
+const picturesOf = (requests: ReturnType<typeof asked>) =>
+  ((requests.at(-1)?.body ?? []) as FormPart[]).flatMap((part) => ("filename" in part ? part.filename : []));
+
+const node = (type: string) => user.page.locator(`[data-node-type=${type}]`);
+const studio = () => user.page.locator("[data-script-studio]");
+const notice = (text: string | RegExp) => user.page.locator("[data-sonner-toast]").filter({ hasText: text });
+const frame = (no: number) => user.page.locator("[data-frame-shot-id]").nth(no - 1);
+const openScript = () => node("script").dblclick({ position: { x: 60, y: 60 } });
+const openStep = (name: string) => user.page.getByRole("navigation", { name: "Script views" }).getByText(name).click();
+
+/** A script with such shots on a new canvas, at its last step. */
+async function beginScript(descriptions: readonly string[], x = 560) {
+  const { page } = user;
+  await page.evaluate(() => {
+    location.hash = "#/projects";
+  });
+  await user.createCanvas();
+  await user.putAgentAway();
+  await page.mouse.dblclick(x, 330);
+  await page.getByRole("menuitem", { name: "Script", exact: true }).click();
+  await openScript();
+  for (const text of descriptions) {
+    await user.button("Add shot").click();
+    await page.getByRole("textbox", { name: "Description" }).click();
+    const [name, rest = ""] = text.startsWith("@") ? text.split(/ (.*)/s) : ["", text];
+    if (name) {
+      await page.keyboard.type(name);
+      await page.keyboard.press("Enter");
+    }
+    await page.keyboard.type(rest);
+  }
+  await openStep("Preview & generate");
+}
+
+async function confirmShot(no: number) {
+  await frame(no).click();
+  await user.button("Confirm").click();
+}
+/** Agrees to what the dialog shows; settles when the service was asked. */
+async function start(name: string) {
+  const before = films().length;
+  await user.button(name).click();
+  await expect.poll(() => films().length).toBe(before + 1);
+}
+
+test("a film that is paid for is a version of its shot though the program was killed, and its number stays its own", async () => {
+  await beginScript(["A boat"], 1250);
+  await confirmShot(1);
+  await user.button("Generate video").click();
+  await start("Start generation");
+  await studio().locator("video").waitFor();
+  await setTasks("running");
+  const looks = standIns.requests.length;
+  await user.button("Regenerate").click();
+  await start("Confirm regenerate");
+  await expect.poll(() => standIns.requests.slice(looks).some(({ method }) => method === "GET")).toBe(true);
+  const canvas = user.page.url();
+  await program.kill();
+
+  await setTasks("done");
+  use(await program.restart());
+  await user.page.goto(canvas);
+  await openScript();
+  const versions = (no: number, count: number) => user.button(`V${no} / ${count} versions`);
+  const plays = async () => {
+    const film = studio().locator("video");
+    await film.waitFor();
+    await expect.poll(() => film.evaluate((one: HTMLVideoElement) => one.duration > 0)).toBe(true);
+  };
+  await versions(2, 2).waitFor();
+  await plays();
+  await versions(2, 2).click();
+  await user.page.getByRole("menuitem", { name: "V1" }).click();
+  await versions(1, 2).waitFor();
+  await plays();
+  expect(films()).toHaveLength(2);
+  await user.button("Regenerate").click();
+  await start("Confirm regenerate");
+  await versions(3, 3).waitFor();
+});
+
+test("frames are asked for one after the other, each once, and a film is made from its frame alone", async () => {
+  const { page } = user;
+  await beginScript(["@Tom waits [pause 6000]", "@Tom runs", "@Tom sleeps"]);
+  await openStep("Prepare assets");
+  await page.getByRole("button", { name: /^(?!Delete).*Tom/ }).click();
+  await user.button("Generate or pick an image").first().click();
+  await page.getByRole("menuitem", { name: "Generate", exact: true }).click();
+  await user.button("Start generation").click();
+  await page.getByText("generated", { exact: true }).waitFor();
+  await user.button("Done").click();
+  await openStep("Preview & generate");
+  await user.button("Script settings").click();
+  await page.getByRole("switch", { name: "Storyboard first" }).click();
+  await page.keyboard.press("Escape");
+
+  await confirmShot(1);
+  const paid = films().length;
+  await user.button("Generate video").click();
+  await notice(/^Storyboard not ready yet — /).waitFor();
+  expect(films()).toHaveLength(paid);
+
+  const before = frames().length;
+  await user.button("Generate all storyboards (3 pending)").click();
+  await user.button("Start generation").dblclick();
+  await notice("Started generating storyboards for 3 shots").waitFor();
+  expect(await page.getByRole("button", { name: /^Generate all storyboards/ }).count()).toBe(0);
+  await expect.poll(() => frames().length).toBe(before + 3);
+  expect(picturesOf(frames())).toHaveLength(1);
+
+  // The first one is still being made.
+  await user.button("Back to canvas").first().click();
+  await node("image").getByRole("button", { name: "Stop" }).first().click();
+  await openScript();
+  await frame(1).click();
+  await user.button("Generate storyboard").click();
+  await user.button("Start generation").click();
+  await expect.poll(() => frames().length).toBe(before + 4);
+  await user.button("Regenerate").click({ timeout: 30_000 });
+  await user.button("Start generation").click();
+  await expect.poll(() => frames().length).toBe(before + 5);
+  expect(picturesOf(frames())).toEqual([expect.stringContaining("Tom")]);
+  await page.getByText("First frame · storyboard").waitFor();
+  await user.button("Generate video").click();
+  await start("Start generation");
+  expect(picturesOf(films())).toHaveLength(1);
+});
+
+test("shots without films play to the end, and whoever leaves full screen is back in the studio", async () => {
+  const { page } = user;
+  await beginScript(["One", "Two", "Three"]);
+  const begin = Date.now();
+  await user.button("Play full sequence").click();
+  await page.getByText("Sequence finished").waitFor();
+  expect(Date.now() - begin).toBeGreaterThan(11_500);
+
+  await user.button("Fullscreen").click();
+  await page.waitForFunction(() => document.fullscreenElement);
+  // The window system takes the key itself. This is all that the page hears of it.
+  await page.evaluate(() => document.exitFullscreen());
+  await page.getByRole("dialog", { name: "Fullscreen" }).waitFor({ state: "detached" });
+  await user.button("Fullscreen").click();
+  await page.keyboard.press("Escape");
+  await page.getByRole("dialog", { name: "Fullscreen" }).waitFor({ state: "detached" });
+  await studio().waitFor();
+
+  for (const no of [1, 2, 3]) {
+    await confirmShot(no);
+    await user.button("Generate video").click();
+    await start("Start generation");
+  }
+  await user.button("Back to canvas").first().click();
+  await page.mouse.move(500, 700);
+  await page.keyboard.down("Control");
+  await page.mouse.wheel(0, 600);
+  await page.keyboard.up("Control");
+  await expect.poll(() => node("video").count()).toBe(3);
+  const places = await node("video").evaluateAll((all) => all.map((one) => one.getBoundingClientRect().toJSON()));
+  const overlap = (a: DOMRect, b: DOMRect) =>
+    a.left < b.right && b.left < a.right && a.top < b.bottom && b.top < a.bottom;
+  expect(places.filter((a) => places.some((b) => a !== b && overlap(a, b)))).toEqual([]);
+});
+
+test("a picture whose file is gone becomes no frame, another one does", async () => {
+  const { page } = user;
+  await beginScript(["One"]);
+  await user.button("Back to canvas").first().click();
+  for (const [x, prompt] of [
+    [200, "lost"],
+    [1000, "kept"],
+  ] as const) {
+    await user.describePicture({ x, y: 700 }, prompt);
+    await user.button("Generate").click();
+    await node("image")
+      .filter({ has: page.locator(`img[alt*="${prompt}"]`) })
+      .waitFor();
+    await page.keyboard.press("Escape");
+  }
+  const workspace = join(program.home, "lumavane-workspace");
+  const files = (await readdir(workspace, { recursive: true })).filter((name) => /lost.*\.png$/.test(name));
+  expect(files).toHaveLength(1);
+  for (const file of files) await rm(join(workspace, file));
+
+  await openScript();
+  await user.button("Script settings").click();
+  await page.getByRole("switch", { name: "Storyboard first" }).click();
+  await page.keyboard.press("Escape");
+  await user.button("From canvas").click();
+  const choice = (name: string) => page.getByRole("dialog").getByRole("button", { name });
+  await choice("lost").click();
+  await page.getByText("Unable to load the selected image. Please choose again.").waitFor();
+  await choice("kept").click();
+  await page.getByText("First frame · storyboard").waitFor();
+});
+
+test("the agent polishes all prompts, and what it writes is there at once as a draft", async () => {
+  const { page } = user;
+  await beginScript(["One", "Two"]);
+  await confirmShot(1);
+  const nodeId = await node("script").getAttribute("data-node-id");
+  const shotIds = await page
+    .locator("[data-frame-shot-id]")
+    .evaluateAll((all) => all.map((one) => one.getAttribute("data-frame-shot-id")));
+  const prompts = shotIds.map((shotId, index) => ({ shotId, finalPrompt: `Polished ${index + 1}` }));
+  planScenes(KEY, [
+    { calls: [{ name: "canvas_script_compile_prompts", args: { nodeId, prompts } }] },
+    { say: "Polished." },
+  ]);
+  await user.button("Optimize prompts").click();
+  await notice("Sent to the canvas agent — check the chat panel for progress").waitFor();
+  const box = page.getByRole("textbox", { name: "Shot prompt" });
+  await expect.poll(() => box.innerText()).toContain("Polished 1");
+  await page.getByText("0/2 prompts composed").waitFor();
+  const told = JSON.stringify(standIns.requests.findLast(({ body }) => "tools" in Object(body))?.body);
+  expect(told).toContain(`目标节点 ${nodeId}。`);
+  expect(told).toContain("lumavane-director/SKILL.md");
+});
