@@ -26,6 +26,7 @@ const settled = () => new Promise((resolve) => setTimeout(resolve, 0));
 
 test("a packaged start opens one window on the program's own page, with its rules and its channels", async () => {
   const { shell, page, window, home } = await start({
+    platform: "darwin",
     env: { LUMAVANE_WEB_URL: "https://web.test", DOCS_URL: "https://docs.test/guide" },
   });
   expect(page.url()).toBe("http://app.lumavane.localhost/");

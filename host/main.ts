@@ -1,5 +1,4 @@
 import { homedir } from "node:os";
-import { ACCOUNT, APP_RELEASE, INITIAL_RELEASE_STATE } from "#lib/desktop/account.ts";
 import { TASKS } from "#lib/desktop/tasks.ts";
 import { startAgentCanvas } from "./agent/canvas/start.ts";
 import { startChatGpt } from "./agent/chatgpt/start.ts";
@@ -11,9 +10,11 @@ import { startSkills } from "./agent/skills/start.ts";
 import { startAgent } from "./agent/start.ts";
 import type { SessionRuntimeState } from "./agent/types.ts";
 import { startAssets } from "./assets/start.ts";
-import { messageOf, noArguments } from "./channels.ts";
+import { messageOf } from "./channels.ts";
+import { startCloud } from "./cloud/start.ts";
 import { createHostContext, type HostProcess } from "./context.ts";
 import { startFetchProxy } from "./fetch-proxy.ts";
+import { startManagedModels } from "./managed-models/start.ts";
 import { createRooms } from "./rooms.ts";
 import type { Shell } from "./shell/types.ts";
 import { DESKTOP_SCHEME, registerDesktopAuthDeepLinks } from "./sign-in-links.ts";
@@ -44,8 +45,8 @@ export async function startHost(shell: Shell, system: HostProcess, home = homedi
     shell.setPermissionRule(isGrantedPermission);
     if (shell.packaged) shell.registerScheme(DESKTOP_SCHEME);
 
-    // The order of the rooms: account, managed models, skills, files, agent, network, releases.
-    door.handle(ACCOUNT.getState, noArguments, () => ({ state: "signed-out" }));
+    const account = await rooms.open(startCloud(host));
+    const { managedAccess: managed } = await rooms.open(startManagedModels(host, account.client));
     await rooms.open(startTextCopies(host));
     const { library } = await rooms.open(startAssets(host));
     const { skills } = await rooms.open(startSkills(host));
@@ -60,6 +61,7 @@ export async function startHost(shell: Shell, system: HostProcess, home = homedi
     const agent = await rooms.open(
       startAgent(host, {
         canvas,
+        ...(managed ? { managed } : {}),
         knowledge: {
           models: chatgpt.models,
           skills,
@@ -72,7 +74,6 @@ export async function startHost(shell: Shell, system: HostProcess, home = homedi
       }),
     );
     await rooms.open(startFetchProxy(host));
-    door.handle(APP_RELEASE.getState, noArguments, () => INITIAL_RELEASE_STATE);
 
     door.listen(
       TASKS.setActiveCount,

@@ -1,10 +1,13 @@
+import { playCloud } from "./cloud.ts";
+import type { StandInRequest } from "./contract.ts";
 import { STAND_IN_MODELS } from "./openai.ts";
 import { startStandIns } from "./server.ts";
 
-const { url } = await startStandIns({
-  port: Number(process.env.PORT ?? 4480),
-  onRequest: ({ method, path, body }) => console.log(method, path, JSON.stringify(body).slice(0, 300)),
-});
+const port = Number(process.env.PORT ?? 4480);
+const onRequest = ({ method, path, body }: StandInRequest) =>
+  console.log(method, path, JSON.stringify(body).slice(0, 300));
+const { url } = await startStandIns({ port, onRequest });
+const cloud = await startStandIns({ port: port + 1, first: playCloud().service, onRequest });
 
 console.log(`The outside services are played at ${url}
 
@@ -18,4 +21,8 @@ To try the program without an account, open its settings and add a provider:
 MiniMax, Zhipu, fal, AutoDL and HiAPI have providers of their own: give them the same Base URL and key.
 A film is done at the third look. One whose prompt holds [fail] fails, one with [stall] never ends.
 A prompt may direct the agent's model, for instance to run a command: [call bash {"command":"ls"}] [then] [say Done.]
+
+To try the account and the plan, whose cloud is played at ${cloud.url}, start the program with:
+  LUMAVANE_CLOUD_URL=${cloud.url} LUMAVANE_WEB_URL=${cloud.url} LUMAVANE_GATEWAY_URL=${cloud.url} npm start
+On the plan a film is long with [long], waits for a second request with [blocked], and finds no credits with [credits].
 `);

@@ -16,6 +16,8 @@ export interface StandIns {
 
 interface Options {
   port?: number;
+  /** Asked before all others. */
+  first?: StandInService;
   onRequest?: (request: StandInRequest) => void;
 }
 
@@ -104,7 +106,7 @@ async function send(response: ServerResponse, shared: Record<string, string>, re
  * "/__log", queue the next answers for a key at "/__next", and plan what
  * a text model does at "/__scenes".
  */
-export async function startStandIns({ port = 0, onRequest }: Options = {}): Promise<StandIns> {
+export async function startStandIns({ port = 0, first, onRequest }: Options = {}): Promise<StandIns> {
   const requests: StandInRequest[] = [];
   const queued: { key: string; reply: StandInReply }[] = [];
 
@@ -122,7 +124,7 @@ export async function startStandIns({ port = 0, onRequest }: Options = {}): Prom
     onRequest?.(request);
     const next = queued.findIndex(({ key }) => key === request.key);
     if (next >= 0) return queued.splice(next, 1)[0]?.reply ?? {};
-    for (const service of [media, ...services]) {
+    for (const service of [...(first ? [first] : []), media, ...services]) {
       const reply = service(request, origin);
       if (reply) return reply;
     }

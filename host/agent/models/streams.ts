@@ -5,8 +5,11 @@ import { withoutSilenceLimit } from "../../network.ts";
 export type OwnApi = "openai-completions" | "openai-responses" | "google-generative-ai";
 
 /** How a user's own service is asked. Its failures are shown and stored: they say what went wrong, and no key. */
-export async function loadStreams(api: OwnApi, apiKey: string): Promise<ProviderStreams> {
-  const [{ createAssistantMessageEventStream }, own] = await Promise.all([import("@earendil-works/pi-ai"), load(api)]);
+export async function loadStreams(api: OwnApi, apiKey: string, send = fetch): Promise<ProviderStreams> {
+  const [{ createAssistantMessageEventStream }, own] = await Promise.all([
+    import("@earendil-works/pi-ai"),
+    load(api, send),
+  ]);
   const guard = (source: AssistantMessageEventStream): AssistantMessageEventStream => {
     const target = createAssistantMessageEventStream();
     void (async () => {
@@ -26,19 +29,19 @@ export async function loadStreams(api: OwnApi, apiKey: string): Promise<Provider
   };
 }
 
-async function load(api: OwnApi): Promise<ProviderStreams> {
+async function load(api: OwnApi, send: typeof fetch): Promise<ProviderStreams> {
   switch (api) {
     case "openai-completions":
-      return patient((await import("@earendil-works/pi-ai/api/openai-completions.lazy")).openAICompletionsApi());
+      return patient((await import("@earendil-works/pi-ai/api/openai-completions.lazy")).openAICompletionsApi(), send);
     case "openai-responses":
-      return patient((await import("@earendil-works/pi-ai/api/openai-responses.lazy")).openAIResponsesApi());
+      return patient((await import("@earendil-works/pi-ai/api/openai-responses.lazy")).openAIResponsesApi(), send);
     case "google-generative-ai":
       return (await import("@earendil-works/pi-ai/api/google-generative-ai.lazy")).googleGenerativeAIApi();
   }
 }
 
-function patient({ stream, streamSimple }: ProviderStreams): ProviderStreams {
-  const own = <Options extends StreamOptions>(options?: Options) => ({ ...options, fetch: withoutSilenceLimit(fetch) });
+function patient({ stream, streamSimple }: ProviderStreams, send: typeof fetch): ProviderStreams {
+  const own = <Options extends StreamOptions>(options?: Options) => ({ ...options, fetch: withoutSilenceLimit(send) });
   return {
     stream: (model, context, options) => stream(model, context, own(options)),
     streamSimple: (model, context, options) => streamSimple(model, context, own(options)),

@@ -1,0 +1,97 @@
+import type { ManagedModelDescriptor } from "#lib/desktop/managed-models.ts";
+import type { CloudClient } from "../cloud/client.ts";
+import { CloudFailure } from "../cloud/failure.ts";
+import type { GatewayCredential } from "../cloud/session-store.ts";
+
+/** One that ends within this time isn't used any more. */
+const LAST_MOMENTS_MS = 30_000;
+/** For the agent one that ends within this time is renewed beside its work. */
+const LAST_MINUTES_MS = 300_000;
+
+export type GatewayKeys = Pick<CloudClient, "getStoredGateway" | "issueGateway" | "rotateGateway">;
+type Models = readonly ManagedModelDescriptor[];
+
+const idsOf = (models: Models) => models.map(({ id }) => id);
+const sorted = (ids: string[]) => JSON.stringify([...ids].sort());
+
+/** The device's key for the gateway: one at a time, and one renewal at a time, for the cloud revokes the one before. */
+export function createGatewayCredentials(cloud: GatewayKeys, now: () => number) {
+  let held: GatewayCredential | null = null;
+  let renewal: Promise<GatewayCredential> | null = null;
+
+  const isGood = (credential: GatewayCredential | null, models: Models): credential is GatewayCredential =>
+    credential !== null &&
+    Date.parse(credential.expiresAt) - now() > LAST_MOMENTS_MS &&
+    sorted(credential.modelIds) === sorted(idsOf(models));
+
+  function renew(models: Models, hasOld: boolean): Promise<GatewayCredential> {
+    if (renewal) return renewal;
+    const mine: Promise<GatewayCredential> = replace(idsOf(models), hasOld)
+      .then((credential) => {
+        // Another account may have come meanwhile.
+        if (renewal === mine) held = credential;
+        return credential;
+      })
+      .finally(() => {
+        if (renewal === mine) renewal = null;
+      });
+    renewal = mine;
+    return mine;
+  }
+
+  async function replace(ids: string[], hasOld: boolean): Promise<GatewayCredential> {
+    const refusedAs = (failure: unknown) => (failure instanceof CloudFailure ? failure.serverCode : null);
+    if (hasOld) {
+      try {
+        return await cloud.rotateGateway(ids);
+      } catch (failure) {
+        if (!["device_token_changed", "device_token_not_found"].includes(refusedAs(failure) ?? "")) throw failure;
+      }
+    }
+    try {
+      return await cloud.issueGateway(ids);
+    } catch (failure) {
+      if (refusedAs(failure) !== "device_token_exists") throw failure;
+      return cloud.rotateGateway(ids);
+    }
+  }
+
+  async function get(models: Models): Promise<GatewayCredential> {
+    if (isGood(held, models)) return held;
+    if (renewal) return renewal;
+    const stored = await cloud.getStoredGateway();
+    if (renewal) return renewal;
+    if (!isGood(stored, models)) return renew(models, stored !== null);
+    held = stored;
+    return stored;
+  }
+
+  return {
+    get,
+
+    /** After the gateway has refused one. Whoever comes late with the same gets the new one. */
+    replace(refused: GatewayCredential, models: Models): Promise<GatewayCredential> {
+      if (held !== refused) return get(models);
+      held = null;
+      return renew(models, true);
+    },
+
+    /** For the agent: it never waits while the present one still holds. */
+    async getEarly(models: Models): Promise<GatewayCredential> {
+      const credential = await get(models);
+      if (!renewal && Date.parse(credential.expiresAt) - now() < LAST_MINUTES_MS) {
+        renew(models, true).catch((failure) =>
+          console.error(
+            JSON.stringify({ event: "managed_credential_background_renew_failed", error: String(failure) }),
+          ),
+        );
+      }
+      return credential;
+    },
+
+    forget(): void {
+      held = null;
+      renewal = null;
+    },
+  };
+}

@@ -1,0 +1,174 @@
+import { readdirSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { MANAGED_MODELS, type ManagedModelRequest, type ManagedModelResponse } from "#lib/desktop/managed-models.ts";
+import type { StandInReply } from "../../tests/stand-ins/contract.ts";
+import { startPlayedCloud } from "../cloud/played-cloud.ts";
+import { createHostContext } from "../context.ts";
+import { createFakeShell } from "../shell/fake.ts";
+import { startManagedModels } from "./start.ts";
+
+const ROTATE = "POST /v1/gateway/devices/device/rotate";
+const TASKS = "POST /v1/media/tasks";
+const MIB = 2 ** 20;
+
+async function start() {
+  const cloud = startPlayedCloud();
+  await cloud.signedIn();
+  const shell = createFakeShell({ fetch: cloud.fetch, userDataDir: cloud.folder });
+  const address = "https://cloud.test";
+  const env = { LUMAVANE_CLOUD_URL: address, LUMAVANE_WEB_URL: address, LUMAVANE_GATEWAY_URL: address };
+  const host = createHostContext(shell, { env, platform: "linux" }, cloud.folder);
+  const account = cloud.createClient();
+  const room = await startManagedModels(host, account);
+  const openPage = () => {
+    host.windows.createWindow();
+    const page = shell.windows.at(-1)?.page;
+    if (!page) throw new Error("no window");
+    return page;
+  };
+  const page = openPage();
+  let last = 0;
+  const request = (
+    path: string,
+    json?: object,
+    more: Partial<ManagedModelRequest> = {},
+    from = page,
+  ): Promise<ManagedModelResponse> => {
+    last += 1;
+    return from.invoke(MANAGED_MODELS.fetch.channel, {
+      id: `${last}`,
+      method: json ? "POST" : "GET",
+      path,
+      headers: {},
+      timeoutClass: "image",
+      ...(json ? { body: { kind: "json", value: JSON.stringify(json) } } : {}),
+      ...more,
+    }) as Promise<ManagedModelResponse>;
+  };
+  const order = (prompt: string, model = "plan-image") => request("/v1/media/tasks", { model, prompt });
+  return { ...cloud, account, room, page, openPage, request, order };
+}
+
+const json = ({ body }: ManagedModelResponse) => (body.kind === "text" ? JSON.parse(body.value) : undefined);
+
+test("four pictures whose stored key is refused share one renewal", async () => {
+  const { order, play, count, store, seen } = await start();
+  await order("first");
+  expect(count("POST /v1/gateway/devices")).toBe(1);
+  play.gatewaySecret = "revoked";
+  const answers = await Promise.all(["a", "b", "c", "d"].map((prompt) => order(prompt)));
+  expect(answers.map((answer) => json(answer).state)).toEqual(Array(4).fill("submitted"));
+  expect([count(ROTATE), count("GET /v1/models"), (await store.load())?.gateway?.secret]).toEqual([
+    1,
+    1,
+    play.gatewaySecret,
+  ]);
+  const sent = seen.filter(({ route }) => route === TASKS).at(-1);
+  expect(sent?.headers.get("authorization")).toBe(`Bearer ${play.gatewaySecret}`);
+});
+
+test("a page can ask only for what is allowed, and a wrong field refuses the request", async () => {
+  const { request, count, seen } = await start();
+  const chat = "/v1/chat/completions";
+  const said = { model: "plan-text", messages: [] };
+  const before = seen.length;
+  for (const [wrong, code] of [
+    [request(chat, said, { headers: { Authorization: "x" } }), "managed_invalid_request"],
+    [request(chat, said, { headers: { accept: "a\r\nb" } }), "managed_invalid_request"],
+    [request("/v1/media/tasks/../models"), "managed_invalid_request"],
+    [request("/v1/videos/a?b"), "managed_invalid_request"],
+    [request("/v1/models"), "managed_invalid_request"],
+    [request("/v1/videos/a", said, { method: "GET" }), "managed_invalid_request"],
+    [request(chat, { ...said, fill: "x".repeat(2 * MIB) }, { timeoutClass: "text" }), "managed_request_too_large"],
+  ] as const)
+    await expect(wrong).rejects.toThrow(code);
+  expect(seen).toHaveLength(before);
+  await expect(request(chat, { model: "unheard-of" })).rejects.toThrow("managed_invalid_request");
+  expect(count("POST /v1/chat/completions")).toBe(0);
+  expect(await request(chat, said, { headers: { Accept: "text/plain" } })).toMatchObject({ status: 200 });
+});
+
+test("refusals are told apart: no credits, an answer with its status, and a gateway that can't be reached", async () => {
+  const { request, order, next } = await start();
+  await expect(order("[credits]")).rejects.toThrow("managed_quota_exhausted");
+  next.set(TASKS, { status: 403, body: { error: "not for you" } });
+  expect(await order("a")).toMatchObject({ status: 403, body: { kind: "text" } });
+  next.set(TASKS, { lost: "cut" });
+  await expect(order("a")).rejects.toThrow("managed_gateway_unavailable");
+  const upload = () => request("/v1/assets/upload", { byte_size: 3 });
+  expect(json(await upload())).toHaveProperty("asset_id");
+  next.set("POST /v1/assets/upload", { status: 413, body: { error: "too_large" } });
+  expect(await upload()).toMatchObject({ status: 413, body: { value: '{"error":"too_large"}' } });
+  next.set("POST /v1/assets/upload", { status: 413, body: { error: "Too large!" } });
+  expect(json(await upload())).toEqual({ error: "cloud_request_failed" });
+});
+
+test("media go to the cloud with the session, never with the gateway's key", async () => {
+  const { request, seen } = await start();
+  const body = { kind: "bytes", value: new Uint8Array([1, 2]), contentType: "image/png" } as const;
+  await request("/v1/assets/a1/content", undefined, { method: "POST", body });
+  const { headers, body: sent } = seen.at(-1) ?? {};
+  expect([headers?.get("authorization")?.slice(0, 13), headers?.get("content-type")]).toEqual([
+    "Bearer access",
+    "image/png",
+  ]);
+  expect(sent).toEqual(new Uint8Array([1, 2]));
+});
+
+test("a long film comes piece by piece, to its own page alone, and leaves nothing behind", async () => {
+  const { order, request, page, openPage, folder, room } = await start();
+  const { id } = json(await order("[long]", "plan-film"));
+  const film = () => request(`/v1/media/tasks/${id}/content`, undefined, { timeoutClass: "video" });
+  const { body } = await film();
+  if (body.kind !== "temporary-file") throw new Error(body.kind);
+  expect(body).toMatchObject({ size: 100 * MIB, contentType: "video/mp4" });
+  const read = (offset: number, from = page) =>
+    from.invoke(MANAGED_MODELS.readFile.channel, body.id, offset) as Promise<Uint8Array>;
+  await expect(read(0, openPage())).rejects.toThrow("managed_file_unavailable");
+  expect([(await read(0)).length, (await read(96 * MIB)).length]).toEqual([16 * MIB, 4 * MIB]);
+  expect(await read(body.size)).toHaveLength(0);
+  await expect(read(0)).rejects.toThrow("managed_file_unavailable");
+  const media = join(folder, "managed-media");
+  expect(readdirSync(media)).toEqual([]);
+
+  await film();
+  page.reload();
+  await vi.waitFor(() => expect(readdirSync(media)).toEqual([]));
+  await room.stop();
+});
+
+test("a request ends when its page gives it up, is reloaded, or the user signs out", async () => {
+  const { order, page, request, next, account, seen } = await start();
+  await order("a");
+  const wait = (id: string) => {
+    next.set("GET /v1/media/tasks/t", { lost: "silent" });
+    return request("/v1/media/tasks/t", undefined, { id });
+  };
+  const first = wait("one");
+  await expect(request("/v1/media/tasks/t", undefined, { id: "one" })).rejects.toThrow("duplicate_managed_request_id");
+  await page.invoke(MANAGED_MODELS.abort.channel, "one");
+  await expect(first).rejects.toThrow("managed_request_aborted");
+  const second = wait("one");
+  page.reload();
+  await expect(second).rejects.toThrow("managed_request_aborted");
+
+  const third = wait("one").catch((failure: Error) => failure.message);
+  await account.logout();
+  expect(await third).toBe("managed_request_aborted");
+  const before = seen.length;
+  await expect(order("b")).rejects.toThrow("signed_out");
+  expect(seen.slice(before).map(({ route }) => route)).toEqual([]);
+});
+
+test("a gateway that doesn't answer is given up at the limit of its class", async () => {
+  const { order, next } = await start();
+  await order("a");
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const reply = Promise.withResolvers<StandInReply>();
+  next.set(TASKS, reply.promise);
+  const waiting = order("b").catch((failure: Error) => failure.message);
+  await vi.advanceTimersByTimeAsync(300_000);
+  expect(await waiting).toBe("managed_request_timeout");
+  vi.useRealTimers();
+});
