@@ -1,4 +1,5 @@
-import { readdirSync } from "node:fs";
+import { mkdtempSync, readdirSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { MANAGED_MODELS, type ManagedModelRequest, type ManagedModelResponse } from "#lib/desktop/managed-models.ts";
@@ -6,6 +7,7 @@ import type { StandInReply } from "../../tests/stand-ins/contract.ts";
 import { startPlayedCloud } from "../cloud/played-cloud.ts";
 import { createHostContext } from "../context.ts";
 import { createFakeShell } from "../shell/fake.ts";
+import { createMediaFiles } from "./media-files.ts";
 import { startManagedModels } from "./start.ts";
 
 const ROTATE = "POST /v1/gateway/devices/device/rotate";
@@ -116,26 +118,34 @@ test("media go to the cloud with the session, never with the gateway's key", asy
   expect(sent).toEqual(new Uint8Array([1, 2]));
 });
 
-test("a long film comes piece by piece, to its own page alone, and leaves nothing behind", async () => {
-  const { order, request, page, openPage, folder, room } = await start();
+test("a long film comes piece by piece, to its own page alone, and is gone with it", async () => {
+  const { order, request, page, openPage, folder } = await start();
   const { id } = json(await order("[long]", "plan-film"));
-  const film = () => request(`/v1/media/tasks/${id}/content`, undefined, { timeoutClass: "video" });
-  const { body } = await film();
+  const { body } = await request(`/v1/media/tasks/${id}/content`, undefined, { timeoutClass: "video" });
   if (body.kind !== "temporary-file") throw new Error(body.kind);
   expect(body).toMatchObject({ size: 100 * MIB, contentType: "video/mp4" });
   const read = (offset: number, from = page) =>
     from.invoke(MANAGED_MODELS.readFile.channel, body.id, offset) as Promise<Uint8Array>;
   await expect(read(0, openPage())).rejects.toThrow("managed_file_unavailable");
   expect([(await read(0)).length, (await read(96 * MIB)).length]).toEqual([16 * MIB, 4 * MIB]);
-  expect(await read(body.size)).toHaveLength(0);
-  await expect(read(0)).rejects.toThrow("managed_file_unavailable");
-  const media = join(folder, "managed-media");
-  expect(readdirSync(media)).toEqual([]);
-
-  await film();
   page.reload();
-  await vi.waitFor(() => expect(readdirSync(media)).toEqual([]));
-  await room.stop();
+  await vi.waitFor(() => expect(readdirSync(join(folder, "managed-media"))).toEqual([]));
+  await expect(read(0)).rejects.toThrow("managed_file_unavailable");
+});
+
+test("a film's file is removed when all of it was read, or it didn't come whole; what a killed program left, too", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "media-"));
+  writeFileSync(join(folder, "left.media"), "");
+  const files = createMediaFiles(folder);
+  const { id, size } = await files.keep([new Uint8Array([1, 2]), new Uint8Array([3])]);
+  expect(readdirSync(folder)).toEqual([`${id}.media`]);
+  expect([await files.read(id, 1), await files.read(id, size)]).toEqual([new Uint8Array([2, 3]), new Uint8Array()]);
+  async function* broken() {
+    yield new Uint8Array(9);
+    throw new Error("terminated");
+  }
+  await expect(files.keep(broken())).rejects.toThrow("terminated");
+  expect(readdirSync(folder)).toEqual([]);
 });
 
 test("a request ends when its page gives it up, is reloaded, or the user signs out", async () => {
