@@ -17,12 +17,12 @@ export function createGenerationAborts(): GenerationAborts {
     for (const listener of [...listeners]) listener();
   };
   const concerns = (entry: GenerationAbortEntry, nodeId: string) =>
-    entry.runningNodeId === nodeId || entry.targetNodeId === nodeId;
+    entry.originNodeId === nodeId || entry.targetNodeId === nodeId;
   return {
-    register(target, origin, running = origin, controller = new AbortController()) {
+    register(target, origin, controller = new AbortController()) {
       const old = entries.get(target);
       if (old && old.controller !== controller) old.controller.abort();
-      entries.set(target, { targetNodeId: target, originNodeId: origin, runningNodeId: running, controller });
+      entries.set(target, { targetNodeId: target, originNodeId: origin, controller });
       tell();
       return controller;
     },

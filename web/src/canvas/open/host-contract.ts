@@ -5,20 +5,19 @@ import type { MessageKey, MessageParams } from "../../ui/i18n/runtime.ts";
 export interface GenerationAbortEntry {
   targetNodeId: string;
   originNodeId: string;
-  runningNodeId: string;
   controller: AbortController;
 }
 
 /** The running generations of one canvas, one entry for each node that is being written to. */
 export interface GenerationAborts {
   /** Aborts a different controller that the target already has. */
-  register(target: string, origin: string, running?: string, controller?: AbortController): AbortController;
+  register(target: string, origin: string, controller?: AbortController): AbortController;
   /** Removes the target's entry only while it still holds that controller. */
   release(target: string, controller: AbortController): void;
   entries(): readonly GenerationAbortEntry[];
-  /** Whether an entry names the node as the running one or as its target. */
+  /** Whether an entry names the node as its origin or its target. */
   isRunning(nodeId: string): boolean;
-  /** Aborts and removes every entry that names the node as the running one or as its target. */
+  /** Aborts and removes every entry that names the node as its origin or its target. */
   stop(nodeId: string): GenerationAbortEntry[];
   /** Told after each change of the entries. */
   subscribe(listener: () => void): () => void;

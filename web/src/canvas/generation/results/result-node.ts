@@ -67,7 +67,7 @@ export function placeResult(run: Run, result: NewResult): string {
   const isSubmitting = plan.mode === "remote_task" || undefined;
   const resultId = putResult(run, { ...result, metadata: { ...result.metadata, isSubmitting } });
   run.resultId = resultId;
-  host.aborts.register(resultId, source?.id ?? resultId, undefined, controller);
+  host.aborts.register(resultId, source?.id ?? resultId, controller);
   run.onPlaced?.(resultId);
   if (source && (result.type === "image" || result.type === "text")) {
     showNode(run, run.showsResult ? resultId : source.id);
