@@ -1,6 +1,7 @@
 import { ArrowLeft, X } from "lucide-react";
-import { useMemo, useState } from "react";
+import { useEffect, useMemo, useRef, useState } from "react";
 import { createPortal } from "react-dom";
+import { useShallow } from "zustand/react/shallow";
 import { useCanvas } from "../../canvas/open/canvas-context.ts";
 import { canvasHost } from "../../canvas/open/canvas-host.ts";
 import type { EditorProps } from "../../canvas/open/features.ts";
@@ -29,8 +30,11 @@ function useStudioOf({ node, onClose }: EditorProps): Studio {
   const { shots } = script.output;
   const [shotId, selectShot] = useState(shots[0]?.shotId);
   const [step, setStep] = useState<StudioStep>(shots.length > 0 ? (script.template?.lastStep ?? 1) : 1);
-  const all = useScriptEntityStore((state) => state.entities);
-  const entities = useMemo(() => all.filter(({ id }) => script.entityIds.includes(id)), [all, script.entityIds]);
+  const entities = useScriptEntityStore(
+    useShallow((state) => state.entities.filter(({ id }) => script.entityIds.includes(id))),
+  );
+  const close = useRef(onClose);
+  close.current = onClose;
 
   const actions = useMemo(() => {
     const update: Studio["update"] = (change, typedInto) =>
@@ -62,9 +66,10 @@ function useStudioOf({ node, onClose }: EditorProps): Studio {
           }),
           typedInto && `${id}:${typedInto}`,
         )) satisfies Studio["updateShot"],
-      close: onClose,
+      close: () => close.current(),
     };
-  }, [board, canvasId, nodeId, onClose]);
+    // Whoever draws many shots goes by these: they stay the same while the script changes.
+  }, [board, canvasId, nodeId]);
 
   const shot = shots.find((one) => one.shotId === shotId);
   return useMemo(() => ({ ...actions, script, entities, shot, step }), [actions, script, entities, shot, step]);
@@ -76,12 +81,16 @@ export default function ScriptStudio(props: EditorProps) {
   const studio = useStudioOf(props);
   const Step = STEPS[studio.step];
   const back = t("canvas.scriptStudio.backToCanvas");
+  const layer = useRef<HTMLElement>(null);
+  // What lies below isn't seen: the keys begin here.
+  useEffect(() => layer.current?.focus(), []);
   return createPortal(
     <StudioContext value={studio}>
       <section
-        data-script-studio
+        ref={layer}
+        tabIndex={-1}
         aria-label={props.node.title || t("canvas.scriptNode.title")}
-        className="fixed inset-0 flex flex-col overflow-hidden bg-background text-foreground text-sm"
+        className="fixed inset-0 flex flex-col overflow-hidden bg-background text-foreground text-sm outline-none"
         style={{ zIndex: LAYER }}
       >
         <header className="mx-auto flex h-14 w-full max-w-[1800px] shrink-0 items-center gap-3 px-5">
