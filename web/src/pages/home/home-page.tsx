@@ -59,7 +59,7 @@ export function HomePage() {
         void addFiles([...event.dataTransfer.files]);
       }}
     >
-      <div className="mx-auto flex w-full max-w-3xl flex-col gap-6">
+      <div className="mx-auto flex w-full max-w-2xl flex-col gap-6">
         <header className="text-center">
           <h1 className="text-balance font-semibold text-3xl tracking-tight">{t("composer.title")}</h1>
           <p className="mt-2 text-balance text-muted-foreground">{t("composer.subtitle")}</p>

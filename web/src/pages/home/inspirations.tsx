@@ -11,7 +11,7 @@ export function Inspirations({ onChoose }: { onChoose: (prompt: string) => void 
   const prompts = INSPIRATION_SCENES.find(({ id }) => id === chosenId)?.prompts ?? MIXED_PROMPTS;
   return (
     <section aria-label={t("composer.inspiration.label")} className="flex flex-col gap-3">
-      <div className="flex flex-wrap justify-center gap-1.5">
+      <div className="flex flex-wrap justify-center gap-1.5 lg:-mx-24">
         {INSPIRATION_SCENES.map(({ id, icon: Icon, label }) => (
           <button
             key={id}
