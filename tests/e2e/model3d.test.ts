@@ -12,6 +12,8 @@ import { cubeGlb } from "../support/glb.ts";
 import { Program } from "../support/program.ts";
 
 const MODELS = 20;
+/** Without a graphics card the browser draws with the processor, slowly on a busy machine. */
+const SLOW = { timeout: 120_000 };
 let folder: string;
 let standIns: StandIns;
 let program: Program;
@@ -71,23 +73,28 @@ test("twenty models are drawn, one is turned and stays so, and what is made of i
   await user.enterKey("models");
   await user.saveKey();
   await user.createCanvas();
+  // Small enough for all of them to be in view.
+  await page.mouse.move(400, 400);
+  await page.keyboard.down("Control");
+  await page.mouse.wheel(0, 100);
+  await page.keyboard.up("Control");
   const [chooser] = await Promise.all([page.waitForEvent("filechooser"), user.button("Upload assets").click()]);
   const buffer = Buffer.from(cubeGlb());
   await chooser.setFiles(
     Array.from({ length: MODELS }, (_, i) => ({ name: `Cube ${i}.glb`, mimeType: "model/gltf-binary", buffer })),
   );
-  await expect.poll(middles).toEqual(Array(MODELS).fill(RED));
-  await expect.poll(async () => (await kept()).pictures, { timeout: 60_000 }).toBe(4 * MODELS);
+  await expect.poll(middles, SLOW).toEqual(Array(MODELS).fill(RED));
+  await expect.poll(async () => (await kept()).pictures, SLOW).toBe(4 * MODELS);
 
   // The last one lies on top.
   await page.locator("[data-node-type='3d']").last().click();
   await page.getByRole("button", { name: /^Move mode is active/ }).click();
   const model = await page.locator("[data-node-type='3d'] canvas").last().boundingBox();
   if (!model) throw new Error("The model isn't shown");
-  const [x, y] = [model.x + 200, model.y + 200];
+  const [x, y] = [model.x + model.width / 3, model.y + model.height / 2];
   await page.mouse.move(x, y);
   await page.mouse.down();
-  await page.mouse.move(x + 120, y, { steps: 10 });
+  await page.mouse.move(x + 60, y, { steps: 10 });
   await page.mouse.up();
   await expect.poll(async () => (await cameras()).filter(Boolean).length).toBe(1);
   await expect.poll(async () => (await kept()).pictures).toBeGreaterThan(4 * MODELS);
@@ -100,7 +107,7 @@ test("twenty models are drawn, one is turned and stays so, and what is made of i
   await page.evaluate((hash) => {
     location.hash = hash;
   }, place);
-  await expect.poll(middles).toEqual(shown);
+  await expect.poll(middles, SLOW).toEqual(shown);
   await page.keyboard.press("Control+z");
   await page.waitForTimeout(2000);
   expect(await middles()).toEqual(shown);
@@ -119,7 +126,7 @@ test("twenty models are drawn, one is turned and stays so, and what is made of i
   await expect.poll(edits).toHaveLength(1);
   const parts = edits()[0]?.body as FormPart[];
   expect(parts.filter((part) => "filename" in part)).toHaveLength(4);
-});
+}, 400_000);
 
 test("without a graphics card a 3D node says why there is nothing to see", async () => {
   const plain = await Program.start({ env: { LUMAVANE_BROWSER: `${CHROMIUM.executablePath}` }, args: [] });

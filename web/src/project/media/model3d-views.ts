@@ -151,10 +151,11 @@ async function drawUnseen(node: CanvasNode): Promise<Capture | undefined> {
 }
 
 async function draw(node: CanvasNode): Promise<Capture | undefined> {
-  const shown = renderers.get(node.id);
-  if (!shown) return areViewsCurrent(node) ? undefined : drawUnseen(node);
   const { camera } = model3dOf(node);
-  return { views: normalizeViews(await shown.render(camera)), drawnFrom: { camera, digest: shown.digest } };
+  const shown = renderers.get(node.id);
+  const pictures = await shown?.render(camera);
+  if (pictures) return { views: normalizeViews(pictures), drawnFrom: { camera, digest: shown?.digest } };
+  return areViewsCurrent(node) ? undefined : drawUnseen(node);
 }
 
 async function capture(node: CanvasNode): Promise<Capture> {

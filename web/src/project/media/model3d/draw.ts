@@ -1,5 +1,6 @@
 import { PerspectiveCamera, WebGLRenderer } from "three";
 import { type Model3dCameraPose, model3dViewPoses, poseToCameraPosition } from "../../../lib/model3d-pose.ts";
+import { SerialQueues } from "../../../lib/serial-queues.ts";
 import type { Size } from "../../../types/canvas.ts";
 import { readAsDataUrl } from "../data-url.ts";
 import type { Model3dView } from "../model3d-views.ts";
@@ -7,6 +8,8 @@ import type { Model } from "./model.ts";
 
 /** The longer side of a view. */
 const VIEW_EDGE = 1024;
+/** Pixels that only a model over the whole window needs. */
+const HUGE = 4_000_000;
 
 let renderer: WebGLRenderer | undefined;
 const drawn = new Set<() => void>();
@@ -16,6 +19,7 @@ function theRenderer(): WebGLRenderer {
   if (renderer) return renderer;
   renderer = new WebGLRenderer({ alpha: true, antialias: true });
   renderer.setClearColor(0, 0);
+  renderer.setScissorTest(true);
   renderer.domElement.addEventListener("webglcontextrestored", () => {
     for (const draw of [...drawn]) draw();
   });
@@ -39,6 +43,14 @@ export function aim(camera: PerspectiveCamera, { centre, radius }: Model, pose: 
   camera.lookAt(centre);
 }
 
+/** A new size costs more than many drawings: what is drawn takes a corner of it, and only a huge one is given back. */
+function makeRoom(shared: WebGLRenderer, width: number, height: number): void {
+  const { domElement: room } = shared;
+  const isHuge = room.width * room.height > HUGE && width * height < HUGE;
+  if (!isHuge && room.width >= width && room.height >= height) return;
+  shared.setSize(isHuge ? width : Math.max(width, room.width), isHuge ? height : Math.max(height, room.height), false);
+}
+
 export function draw(
   { scene }: Model,
   camera: PerspectiveCamera,
@@ -46,30 +58,37 @@ export function draw(
 ): void {
   const { width, height } = paper.canvas;
   const shared = theRenderer();
-  const { domElement } = shared;
-  if (domElement.width !== width || domElement.height !== height) shared.setSize(width, height, false);
+  makeRoom(shared, width, height);
+  shared.setViewport(0, 0, width, height);
+  shared.setScissor(0, 0, width, height);
   shared.render(scene, camera);
   paper.globalCompositeOperation = "copy";
-  paper.drawImage(domElement, 0, 0);
+  const { domElement } = shared;
+  paper.drawImage(domElement, 0, domElement.height - height, width, height, 0, 0, width, height);
 }
 
-/** The four views of a model, for those who can't turn it. */
-export async function drawViews(
+/** One after another: reading a picture back halts the page, which must have its turn in between. */
+const turns = new SerialQueues();
+
+/** The four views of a model, for those who can't turn it; nothing when it has gone meanwhile. */
+export function drawViews(
   model: Model,
   pose: Model3dCameraPose | undefined,
   { width, height }: Size,
-): Promise<Pick<Model3dView, "id" | "dataUrl">[]> {
+): Promise<Pick<Model3dView, "id" | "dataUrl">[] | undefined> {
   const scale = VIEW_EDGE / Math.max(width, height);
-  const size = { width: Math.round(width * scale), height: Math.round(height * scale) };
-  const camera = cameraFor(model, size);
-  return Promise.all(
-    model3dViewPoses(pose).map(async (view) => {
-      const canvas = new OffscreenCanvas(size.width, size.height);
-      const paper = canvas.getContext("2d");
-      if (!paper) throw new Error("no canvas to draw on");
+  const canvas = new OffscreenCanvas(Math.round(width * scale), Math.round(height * scale));
+  return turns.run("views", async () => {
+    const paper = canvas.getContext("2d");
+    if (!paper) throw new Error("no canvas to draw on");
+    const camera = cameraFor(model, canvas);
+    const views: Pick<Model3dView, "id" | "dataUrl">[] = [];
+    for (const view of model3dViewPoses(pose)) {
+      if (model.isDisposed) return undefined;
       aim(camera, model, view.pose);
       draw(model, camera, paper);
-      return { id: view.id, dataUrl: await readAsDataUrl(await canvas.convertToBlob()) };
-    }),
-  );
+      views.push({ id: view.id, dataUrl: await readAsDataUrl(await canvas.convertToBlob()) });
+    }
+    return views;
+  });
 }

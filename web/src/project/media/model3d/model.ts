@@ -8,6 +8,7 @@ export interface Model {
   radius: number;
   /** Names the bytes of the file. */
   digest: string;
+  isDisposed: boolean;
   dispose(): void;
 }
 
@@ -54,5 +55,12 @@ export async function loadModel(url: string): Promise<Model> {
   const folder = /^https?:/.test(url) ? new URL(".", url).href : "";
   const { scene: object } = await new GLTFLoader().parseAsync(bytes, folder);
   const scene = createPreviewLights().add(object);
-  return { scene, ...measure(scene), digest, dispose: () => disposeScene(scene) };
+  const model: Model = {
+    ...{ scene, ...measure(scene), digest, isDisposed: false },
+    dispose() {
+      model.isDisposed = true;
+      disposeScene(scene);
+    },
+  };
+  return model;
 }
