@@ -64,7 +64,7 @@ function Frames({ output, summary }: { output: ScriptOutput; summary: ScriptSumm
       ))}
       {Array.from({ length: coming }, (_, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: they are all alike
-        <span key={index} className="flex-1 animate-pulse rounded-lg bg-(--node-faint)" />
+        <span key={index} className="flex-1 animate-pulse rounded-lg bg-(--node-stroke)/50" />
       ))}
       {more > 0 && <span className="self-center px-1 text-(--node-muted) text-xs">+{more}</span>}
     </div>
