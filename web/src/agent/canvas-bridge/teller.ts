@@ -2,8 +2,16 @@ import { listNodeTasks, type NodeTask } from "../../canvas/agent/node-tasks.ts";
 import { createTurns } from "../../canvas/agent/queue.ts";
 import { canvasHost } from "../../canvas/open/canvas-host.ts";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
+import { usesPlan } from "../../generation/config/model-config.ts";
+import { useManagedCatalog } from "../../generation/sources/managed-catalog.ts";
+import { loadManagedModels } from "../../generation/sources/managed-models.ts";
 import { useRemoteTaskStore } from "../../generation/tasks/task-store.ts";
-import type { AgentGenerationTask, AgentProjectEntry, AgentScriptEntity } from "../../lib/desktop/agent.ts";
+import type {
+  AgentGenerationTask,
+  AgentModelEntry,
+  AgentProjectEntry,
+  AgentScriptEntity,
+} from "../../lib/desktop/agent.ts";
 import type { AgentBridge } from "../../lib/desktop/types.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { useScriptEntityStore } from "../../project/store/script-entity-store.ts";
@@ -40,8 +48,8 @@ export function createTeller(agent: AgentBridge) {
   const lists = [
     told(() => [useProjectStore.getState().projects], listProjects, agent.setProjects),
     told(
-      () => [useAiConfigStore.getState().config],
-      () => listAgentModels(useAiConfigStore.getState().config),
+      () => [useAiConfigStore.getState().config, useManagedCatalog.getState().snapshot],
+      listModels,
       agent.setModels,
     ),
     told(
@@ -85,6 +93,18 @@ function told<T>(sources: () => readonly unknown[], build: () => T | undefined, 
       last = "";
     },
   };
+}
+
+const CAPABILITIES = ["image", "video", "audio", "text"] as const;
+
+/** With the models of the user's plan, once they are read. Until then the agent would take it for one without any. */
+function listModels(): AgentModelEntry[] | undefined {
+  const { config } = useAiConfigStore.getState();
+  const { snapshot } = useManagedCatalog.getState();
+  const isPlanned = CAPABILITIES.some((capability) => usesPlan(config, capability));
+  // It asks the cloud once a minute at most, and what comes is told the next time.
+  if (isPlanned) loadManagedModels().catch(() => undefined);
+  return isPlanned && !snapshot ? undefined : listAgentModels(config, snapshot?.models);
 }
 
 function listProjects(): AgentProjectEntry[] | undefined {

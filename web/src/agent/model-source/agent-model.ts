@@ -2,14 +2,20 @@ import { useEffect, useMemo } from "react";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import {
   getChannelModel,
-  getCredentialMode,
   getModelProvider,
   resolveCapabilityModel,
   resolveChannelForModel,
   resolveModelConfig,
+  usesPlan,
 } from "../../generation/config/model-config.ts";
 import { type AiSourceState, useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
 import { type ChatGptState, loadChatGpt, useChatGptStore } from "../../generation/sources/chatgpt-store.ts";
+import {
+  type ManagedCatalogSnapshot,
+  managedModelsOf,
+  useManagedCatalog,
+} from "../../generation/sources/managed-catalog.ts";
+import { loadManagedModels, useManagedModels } from "../../generation/sources/managed-models.ts";
 import type { AgentModelConfig } from "../../lib/desktop/agent.ts";
 import type { AiConfig, ChannelModel, ProviderId } from "../../types/ai-config.ts";
 import type { MessageKey } from "../../ui/i18n/runtime.ts";
@@ -41,6 +47,21 @@ function chatGptModel(model: string, { status, models }: ChatGptState): AgentMod
   return isOffered ? { config: { source: "chatgpt", model } } : { missing: "aiSources.sourceNotReady" };
 }
 
+/** The plan's model that the agent uses. */
+export const planAgentModel = ({ managedAgentModel }: AiConfig, catalog: ManagedCatalogSnapshot | null) => {
+  const models = managedModelsOf(catalog, "text");
+  return models.find(({ id }) => id === managedAgentModel) ?? models[0];
+};
+
+function planModel(config: AiConfig, catalog: ManagedCatalogSnapshot | null): AgentModelChoice {
+  if (!catalog) return {};
+  const model = planAgentModel(config, catalog)?.id;
+  if (model) {
+    return { config: { credentialMode: "lumavane", model, apiFormat: "openai", agentApiMode: "chat_completions" } };
+  }
+  return { missing: catalog.status === "error" ? "config.managed.fetchFailed" : "config.managed.agentMissingText" };
+}
+
 /** The model of the user's own channels that the agent uses, with its channel. */
 export const agentModelRef = (config: AiConfig) => resolveCapabilityModel(config, config.agentModel, "text");
 
@@ -48,6 +69,7 @@ export function readAgentModel(
   config: AiConfig,
   sources: Pick<AiSourceState, "status" | "applying" | "error" | "preferences">,
   chatgpt: ChatGptState,
+  catalog: ManagedCatalogSnapshot | null = null,
 ): AgentModelChoice {
   if (sources.status === "loading") return {};
   const isReady = sources.status === "ready" && !sources.applying && !sources.error;
@@ -55,7 +77,7 @@ export function readAgentModel(
   const { agent } = sources.preferences.selections;
   if (agent)
     return agent.source === "chatgpt" ? chatGptModel(agent.modelId, chatgpt) : { missing: "aiSources.sourceNotReady" };
-  if (getCredentialMode(config, "agent") === "lumavane") return { missing: "config.managed.fetchFailed" };
+  if (usesPlan(config, "agent")) return planModel(config, catalog);
 
   const ref = agentModelRef(config);
   const entry = getChannelModel(config, ref);
@@ -84,7 +106,12 @@ export function readAgentModel(
 }
 
 export const currentAgentModel = (): AgentModelChoice =>
-  readAgentModel(useAiConfigStore.getState().config, useAiSourceStore.getState(), useChatGptStore.getState());
+  readAgentModel(
+    useAiConfigStore.getState().config,
+    useAiSourceStore.getState(),
+    useChatGptStore.getState(),
+    useManagedCatalog.getState().snapshot,
+  );
 
 /** The same once the choice of sources has been read. */
 export async function loadAgentModel(): Promise<AgentModelChoice> {
@@ -95,6 +122,11 @@ export async function loadAgentModel(): Promise<AgentModelChoice> {
     .catch(() => undefined);
   const { agent } = useAiSourceStore.getState().preferences.selections;
   if (agent?.source === "chatgpt") await loadChatGpt().catch(() => undefined);
+  if (!agent && usesPlan(useAiConfigStore.getState().config, "agent")) {
+    const loaded = loadManagedModels().catch(() => undefined);
+    // What is known already holds until then.
+    if (!managedModelsOf(useManagedCatalog.getState().snapshot, "text").length) await loaded;
+  }
   return currentAgentModel();
 }
 
@@ -106,5 +138,6 @@ export function useAgentModel(): AgentModelChoice {
   useEffect(() => {
     if (isAsked) loadChatGpt().catch(() => undefined);
   }, [isAsked]);
-  return useMemo(() => readAgentModel(config, sources, chatgpt), [config, sources, chatgpt]);
+  const catalog = useManagedModels(usesPlan(config, "agent"));
+  return useMemo(() => readAgentModel(config, sources, chatgpt, catalog), [config, sources, chatgpt, catalog]);
 }

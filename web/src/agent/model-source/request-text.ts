@@ -11,8 +11,8 @@ export async function requestAgentText(messages: readonly ChatMessage[], signal?
   // Only the host can ask a subscription, and the user's own key doesn't pay in its place.
   if (chosen && "source" in chosen) throw new Error(`agent_title_source_unsupported_${chosen.source}`);
   const { config } = useAiConfigStore.getState();
-  // The whole reference: two providers may have models of one name.
-  const model = agentModelRef(config);
+  // Of the user's own models the whole reference: two providers may have models of one name.
+  const model = chosen?.credentialMode === "lumavane" ? chosen.model : agentModelRef(config);
   const text = await requestImageQuestion({ ...config, model }, messages, () => {}, { signal, capability: "agent" });
   if (text === translate("apiErrors.noContent")) throw new Error("agent_text_empty_response");
   return text;

@@ -3,6 +3,7 @@ import { Outlet, useMatch } from "react-router";
 import { AgentDock } from "../../agent/panel/agent-dock.tsx";
 import { usePluginManager } from "../../canvas/open/plugin-manager.ts";
 import { useAccountStore } from "../../generation/sources/account-store.ts";
+import { followPlanOwner } from "../../generation/sources/managed-models.ts";
 import { SettingsDialog } from "../../pages/settings/settings-dialog.tsx";
 import { HAS_AGENT_BRIDGE } from "../../ui/shared/bridge.ts";
 import { ForceUpdateModal } from "../release/force-update-modal.tsx";
@@ -17,9 +18,13 @@ const PluginManager = lazy(() => import("../../plugins/manager/plugin-manager.ts
 export function AppLayout() {
   useEffect(() => {
     const { initialize, dispose } = useAccountStore.getState();
+    const unfollow = followPlanOwner();
     void initialize();
     void useReleaseStore.getState().initialize();
-    return dispose;
+    return () => {
+      unfollow();
+      dispose();
+    };
   }, []);
   const canvasId = useMatch("/canvas/:projectId/:canvasId")?.params.canvasId;
   const { dock, page } = useSlidingSides();

@@ -1,13 +1,9 @@
 import { type PageAccountState, useAccountStore } from "../../generation/sources/account-store.ts";
 import { AccountAvatar } from "../../pages/settings/account/account-avatar.tsx";
+import { accountErrorText } from "../../pages/settings/account/account-words.ts";
 import { Button } from "../../ui/controls/button.tsx";
 import { InlineNotice } from "../../ui/controls/inline-notice.tsx";
-import { hasTranslation, translateKey, useTranslation } from "../../ui/i18n/runtime.ts";
-
-const errorText = (code: string) => {
-  const key = `config.account.errors.${code}`;
-  return translateKey(hasTranslation(key) ? key : "config.account.errors.unknown");
-};
+import { useTranslation } from "../../ui/i18n/runtime.ts";
 
 /** Shown while nobody is signed in. */
 export function AccountGuide({ account }: { account: PageAccountState }) {
@@ -20,7 +16,7 @@ export function AccountGuide({ account }: { account: PageAccountState }) {
       <p className="text-muted-foreground text-xs leading-relaxed">{t("sidebar.user.guideDescription")}</p>
       {account.state === "error" ? (
         <InlineNotice kind="error" className="mt-1 w-full text-left">
-          {errorText(account.code)}
+          {accountErrorText(account.code)}
         </InlineNotice>
       ) : (
         <>
@@ -31,27 +27,5 @@ export function AccountGuide({ account }: { account: PageAccountState }) {
         </>
       )}
     </div>
-  );
-}
-
-/** Shown while the system's browser asks the user to sign in. */
-export function SigningInNotice() {
-  const { t } = useTranslation();
-  const { cancelSignIn, retrySignIn } = useAccountStore.getState();
-  return (
-    <InlineNotice
-      action={
-        <>
-          <Button size="sm" variant="outline" onClick={() => void cancelSignIn()}>
-            {t("config.account.cancelSignIn")}
-          </Button>
-          <Button size="sm" onClick={() => void retrySignIn()}>
-            {t("config.account.retrySignIn")}
-          </Button>
-        </>
-      }
-    >
-      {t("config.account.browserOpened")}
-    </InlineNotice>
   );
 }

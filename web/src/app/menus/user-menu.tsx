@@ -5,6 +5,7 @@ import { shownSnapshot, useAccountStore } from "../../generation/sources/account
 import { runtimeSetting } from "../../lib/endpoints.ts";
 import { AccountAvatar } from "../../pages/settings/account/account-avatar.tsx";
 import { AccountSummary } from "../../pages/settings/account/account-summary.tsx";
+import { SigningInNotice } from "../../pages/settings/account/signing-in-notice.tsx";
 import { useReferralInfo } from "../../pages/settings/account/use-referral-info.ts";
 import { cn } from "../../ui/controls/cn.ts";
 import { FOCUS_RING } from "../../ui/controls/focus.ts";
@@ -15,7 +16,7 @@ import { useThemeStore } from "../../ui/theme/theme-store.ts";
 import { SIDEBAR_ROW } from "../layout/sidebar-link.tsx";
 import { NewVersionDot } from "../release/new-version-pill.tsx";
 import { useReleaseStore } from "../release/release-store.ts";
-import { AccountGuide, SigningInNotice } from "./account-guide.tsx";
+import { AccountGuide } from "./account-guide.tsx";
 import { ReferralModal } from "./referral-modal.tsx";
 import type { SidebarMenuProps } from "./settings-menu.tsx";
 

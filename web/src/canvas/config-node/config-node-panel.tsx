@@ -11,7 +11,8 @@ import { generateFromNode } from "../generation/generate-node.ts";
 import { countUpstreamInputs, summarizeUpstreamInputs } from "../generation/input-summary.ts";
 import { promptOf } from "../generation/prompt-text.ts";
 import { useUpstreamInputs } from "../generation/use-inputs.ts";
-import { clampGenerationCount, resolveNodeSettingsConfig } from "../node-settings/node-config.ts";
+import { clampGenerationCount } from "../node-settings/node-config.ts";
+import { useNodeSettings } from "../node-settings/use-node-settings.ts";
 import { changeMetadata, togglePanel } from "../open/actions/change-node.ts";
 import { askToStopGeneration } from "../open/actions/stop-generation.ts";
 import { useCanvas, useNode } from "../open/canvas-context.ts";
@@ -41,8 +42,8 @@ function Panel({ node }: { node: CanvasNode }) {
   const user = useLocalAiConfig();
 
   const mode = node.metadata.generationMode ?? "image";
-  const config = useMemo(() => resolveNodeSettingsConfig(user, node, mode), [user, node, mode]);
-  const general = useMemo(() => resolveNodeSettingsConfig(user, undefined, mode), [user, mode]);
+  const config = useNodeSettings(user, node, mode);
+  const general = useNodeSettings(user, undefined, mode);
   const { textPreview, groups } = useMemo(() => summarizeUpstreamInputs(inputs, mode), [inputs, mode]);
   const prompt = promptOf(node.metadata);
   const shownPrompt = nameMentions(prompt.trim(), inputs, assets) || textPreview;

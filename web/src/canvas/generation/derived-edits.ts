@@ -8,6 +8,7 @@ import { type CameraAngle, cameraAngleLabel } from "./camera-angle.ts";
 import { maskPrompt, planExecution, settleRun } from "./generate-node.ts";
 import { ownPictures } from "./node-request.ts";
 import { assertTakesMask, type PayloadOptions, preparePayload } from "./payload.ts";
+import { lacksPlanModels, waitForPlanModels } from "./plan-models.ts";
 import { contextOfPictures } from "./reference-input.ts";
 import { generateImages, type PictureOptions } from "./results/images.ts";
 import { titleOf } from "./results/result-node.ts";
@@ -32,6 +33,7 @@ async function editPicture(
   { services = generationServices, controller = new AbortController(), onPlaced }: EditOptions,
   describe: (run: Run, source: CanvasNode) => Promise<PictureEdit>,
 ): Promise<void> {
+  if (lacksPlanModels(host, "image") && !(await waitForPlanModels(host, nodeId, "image"))) return;
   const source = findNode(host, nodeId);
   if (!source?.metadata.content) return;
   const own = resolveNodeGenerationConfig(host.config(), source, "image");

@@ -11,6 +11,7 @@ import type { CanvasHost } from "../open/host-contract.ts";
 import { drawModels, referencedModels } from "./model-views.ts";
 import { composeNodeRequest, inputsSourceOf } from "./node-request.ts";
 import { type Payload, preparePayload } from "./payload.ts";
+import { lacksPlanModels, waitForPlanModels } from "./plan-models.ts";
 import { generateFilm } from "./results/films.ts";
 import { generateImages } from "./results/images.ts";
 import { fillNodeItself } from "./results/own-picture.ts";
@@ -105,6 +106,7 @@ export async function generateFromNode(
   prompt: string,
   { services = generationServices, ...options }: RunOptions = {},
 ): Promise<void> {
+  if (lacksPlanModels(host, mode) && !(await waitForPlanModels(host, nodeId, mode))) return;
   const source = findNode(host, nodeId);
   // All results of a run send their references alike, whatever is set meanwhile.
   const config = withReferenceImageSession(resolveNodeGenerationConfig(host.config(), source, mode));

@@ -17,6 +17,7 @@ import { makeFilm, makePicture, makeSound } from "./make-media.ts";
 import { drawModels, referencedModels } from "./model-views.ts";
 import { composeNodeRequest, needsStrictReferences } from "./node-request.ts";
 import { type Payload, preparePayload } from "./payload.ts";
+import { lacksPlanModels, waitForPlanModels } from "./plan-models.ts";
 import { promptOf, promptToRetry } from "./prompt-text.ts";
 import { composeReferenceContext } from "./reference-context.ts";
 import type { GenerationRequestContext } from "./reference-input.ts";
@@ -217,11 +218,12 @@ export async function retryNodeGeneration(
 ): Promise<void> {
   const failed = findNode(host, nodeId);
   if (!failed || (await isRecovered({ host, services }, failed, itemId))) return;
+  const mode = modeOf(failed);
+  if (lacksPlanModels(host, mode) && !(await waitForPlanModels(host, nodeId, mode))) return;
   const node = findNode(host, nodeId);
   if (!node) return;
 
   const { primaryImageId, images, mask } = node.metadata;
-  const mode = modeOf(node);
   // A local edit belongs to the picture that it changes.
   const source = (!mask && configurationOf(host, nodeId)) || node;
   const wording = wordingOf(host, node, source);

@@ -1,4 +1,4 @@
-import { resolveCapabilityModel } from "../../generation/config/model-config.ts";
+import { resolveCapabilityModel, usesPlan } from "../../generation/config/model-config.ts";
 import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
 import type { AutodlWorkflow } from "../../lib/models/autodl/workflows.ts";
 import type { FalField, FalProfile } from "../../lib/models/fal/profile.ts";
@@ -12,6 +12,7 @@ import {
   getFalProfileForConfig,
   takesValue,
 } from "./fal-config.ts";
+import { planModelPatch } from "./plan-settings.ts";
 import { fitWorkflowSettings } from "./workflow-settings.ts";
 
 /** The settings of an endpoint that other models know too: those that it takes, and its own values for the rest. */
@@ -43,6 +44,7 @@ function withoutForeignWords({ mode, config, metadata }: ModelChange): NodeMetad
 /** What a node keeps of its settings with another model is what that model takes. */
 export function modelChangePatch(change: ModelChange): NodeMetadata {
   const { mode, config, metadata, model } = change;
+  if (usesPlan(config, mode)) return planModelPatch(config, metadata, mode, model);
   const next = { ...config, model };
   const profile = getFalProfileForConfig(next);
   if (profile) {

@@ -1,9 +1,12 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { DEFAULT_AI_CONFIG } from "../../generation/config/defaults.ts";
+import { useManagedCatalog } from "../../generation/sources/managed-catalog.ts";
+import type { ManagedModelDescriptor } from "../../lib/desktop/managed-models.ts";
 import { listFalProfiles } from "../../lib/models/fal/profiles.ts";
 import { createCanvasNode } from "../../project/model/node-factory.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { GenerationMode, NodeMetadata } from "../../types/canvas.ts";
+import { modelChangePatch } from "./model-change.ts";
 import { resolveNodeGenerationConfig, resolveNodeSettingsConfig } from "./node-config.ts";
 
 const settingsOf = (metadata: NodeMetadata, mode: GenerationMode, config: Partial<AiConfig> = {}) =>
@@ -59,4 +62,48 @@ test("a fal model runs with its own defaults, not with the user's general settin
   expect(settingsOf({ model, size: "1792x1024" }, "image", config).size).toBe(
     String(profile?.defaults[field?.name ?? ""] ?? ""),
   );
+});
+
+test("on the plan a node runs with what its model offers, and keeps the settings that are its own", () => {
+  const duration = { min: 5, max: 15, default: 6, integer: true };
+  const spec = { quality: "768p", duration };
+  const film = { capability: "video", execution: "remote_task" } as const;
+  const models: ManagedModelDescriptor[] = [
+    { id: "short", name: "Short", ...film, video_specs: [{ ...spec, resolution: "480p", orientation: "square" }] },
+    {
+      ...{ id: "wide", name: "Wide", ...film },
+      video_specs: [
+        { ...spec, resolution: "768p横", orientation: "landscape" },
+        { ...spec, resolution: "768p竖", orientation: "portrait" },
+      ],
+    },
+    { id: "p", name: "P", capability: "image", execution: "direct", spec: { resolutions: ["1K", "2K"] } },
+  ];
+  vi.stubGlobal("window", { lumavane: { managedModels: {} } });
+  useManagedCatalog.setState({ snapshot: { status: "ready", models, fetchedAt: 1 } });
+  const plan: AiConfig = {
+    ...DEFAULT_AI_CONFIG,
+    ...{ videoSeconds: "20", size: "1280x720", quality: "high" },
+    credentialModes: { agent: "byok", text: "byok", audio: "byok", image: "lumavane", video: "lumavane" },
+    managedModels: { ...DEFAULT_AI_CONFIG.managedModels, video: "wide" },
+  };
+  const resolve = (mode: "image" | "video", metadata: NodeMetadata) =>
+    resolveNodeGenerationConfig(plan, createCanvasNode(mode, { x: 0, y: 0 }, metadata), mode);
+  expect(resolve("video", {})).toMatchObject({ model: "wide", vquality: "768p横", videoSeconds: "6" });
+  expect(resolve("video", { vquality: "768p竖", seconds: "9" })).toMatchObject({ size: "720x1280", videoSeconds: "9" });
+  expect(resolve("video", { model: "short" })).toMatchObject({ model: "short", vquality: "480p" });
+  expect(resolve("video", { vquality: "720" })).toMatchObject({ vquality: "720" });
+  expect(resolve("image", {})).toMatchObject({ model: "p", size: "1:1", quality: "1K" });
+  const change = {
+    mode: "video",
+    config: plan,
+    metadata: { vquality: "768p竖", seconds: "9" },
+    model: "short",
+  } as const;
+  expect(modelChangePatch(change)).toEqual({ model: "short", vquality: undefined });
+
+  // Back with his own keys, the plan's names mean nothing to the other services.
+  vi.unstubAllGlobals();
+  useManagedCatalog.setState({ snapshot: null });
+  expect(resolve("video", { vquality: "768p竖" })).toMatchObject({ vquality: "720", model: plan.videoModel });
 });

@@ -1,9 +1,11 @@
 import { DEFAULT_AI_CONFIG } from "../../generation/config/defaults.ts";
-import { resolveCapabilityModel } from "../../generation/config/model-config.ts";
+import { resolveCapabilityModel, usesPlan } from "../../generation/config/model-config.ts";
 import { videoSizeFromRatio } from "../../generation/protocols/video-settings.ts";
+import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
 import { falCommonConfigFromMetadata, getFalProfileForConfig } from "./fal-config.ts";
+import { planConfigFromMetadata } from "./plan-settings.ts";
 import { workflowConfigFromMetadata } from "./workflow-settings.ts";
 
 const MOST = 15;
@@ -28,6 +30,9 @@ const OWN_SETTINGS = {
   audioInstructions: "audioInstructions",
 } as const satisfies Partial<Record<keyof AiConfig, keyof NodeMetadata>>;
 
+/** Sizes such as "768p竖", which only workflows and the plan's models know. */
+const NAMED_SIZE = /[竖横(]/;
+
 /** The user's configuration with the settings of one node over it, each key by itself. */
 export function resolveNodeSettingsConfig(
   config: AiConfig,
@@ -49,8 +54,12 @@ export function resolveNodeSettingsConfig(
     count: String(metadata.count || general || DEFAULT_AI_CONFIG.count),
     textCount: String(metadata.textCount || clampGenerationCount(config.canvasTextCount)),
   };
+  if (usesPlan(config, mode)) return { ...resolved, ...planConfigFromMetadata(resolved, metadata, mode) };
+  const hasForeignSize =
+    mode === "video" && NAMED_SIZE.test(resolved.vquality) && resolveAutodlWorkflow(resolved) === undefined;
   return {
     ...resolved,
+    ...(hasForeignSize && { vquality: DEFAULT_AI_CONFIG.vquality }),
     ...(mode === "video" && workflowConfigFromMetadata(resolved, metadata)),
     ...falCommonConfigFromMetadata(resolved, metadata),
   };
@@ -63,7 +72,7 @@ export function resolveNodeGenerationConfig(
   mode: GenerationMode,
 ): AiConfig {
   const resolved = resolveNodeSettingsConfig(config, node, mode);
-  if (mode !== "video" || getFalProfileForConfig(resolved)) return resolved;
+  if (mode !== "video" || usesPlan(config, mode) || getFalProfileForConfig(resolved)) return resolved;
   // The size may be one for pictures: a film gets the shape that its panel shows for it.
   return { ...resolved, size: videoSizeFromRatio(resolved.size) ?? "auto" };
 }

@@ -1,10 +1,9 @@
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { isAiConfigReady } from "../../generation/config/model-config.ts";
-import { getModelName } from "../../generation/config/model-refs.ts";
 import { applyNodeConfigPatch } from "../../project/model/node-factory.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
-import { ModelPicker } from "../models/model-picker.tsx";
+import { ModelSelect } from "../models/model-select.tsx";
 import type { SettingsPillProps } from "../node-settings/contract.ts";
 import { modelChangePatch } from "../node-settings/model-change.ts";
 import { changeNode } from "../open/actions/change-node.ts";
@@ -26,11 +25,10 @@ export function GenerationControls({ node, mode, config, placement }: Generation
   const { metadata } = node;
   return (
     <>
-      <ModelPicker
+      <ModelSelect
         config={config}
         capability={mode}
         value={config.model}
-        currentLabel={getModelName(config.model)}
         onChange={(model) => change(modelChangePatch({ mode, config, metadata, model }))}
         onMissingConfig={() => openSettings(!isAiConfigReady(config, config.model, mode))}
         className="h-9 max-w-48"

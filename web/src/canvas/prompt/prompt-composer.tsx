@@ -1,5 +1,4 @@
 import { X } from "lucide-react";
-import { useMemo } from "react";
 import { useLocalAiConfig } from "../../generation/config/ai-config-store.ts";
 import { useLibraryAssetCandidates } from "../../generation/library/use-library-references.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
@@ -8,7 +7,7 @@ import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { needsStrictReferences } from "../generation/node-request.ts";
 import { promptOf } from "../generation/prompt-text.ts";
 import { useUpstreamInputs } from "../generation/use-inputs.ts";
-import { resolveNodeSettingsConfig } from "../node-settings/node-config.ts";
+import { useNodeSettings } from "../node-settings/use-node-settings.ts";
 import { changeMetadata } from "../open/actions/change-node.ts";
 import { useCanvas } from "../open/canvas-context.ts";
 import { RequestPreview } from "../settings/request-preview.tsx";
@@ -23,7 +22,7 @@ export function PromptComposer({ node }: { node: CanvasNode }) {
   const { board } = useCanvas();
   const general = useLocalAiConfig();
   const mode = node.metadata.generationMode ?? "image";
-  const config = useMemo(() => resolveNodeSettingsConfig(general, node, mode), [general, node, mode]);
+  const config = useNodeSettings(general, node, mode);
   const inputs = useUpstreamInputs(node.id, { strictReferences: needsStrictReferences(config, mode) });
   const panel = useRevealedPanel(node.id);
   const assetCandidates = useLibraryAssetCandidates();

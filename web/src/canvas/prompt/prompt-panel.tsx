@@ -10,7 +10,7 @@ import { type MessageKey, useTranslation } from "../../ui/i18n/runtime.ts";
 import { generateFromNode } from "../generation/generate-node.ts";
 import { generationModeOf, isEditing } from "../generation/prompt-text.ts";
 import { usePickedNodes } from "../generation/use-inputs.ts";
-import { resolveNodeSettingsConfig } from "../node-settings/node-config.ts";
+import { useNodeSettings } from "../node-settings/use-node-settings.ts";
 import { askToStopGeneration } from "../open/actions/stop-generation.ts";
 import type { CanvasState } from "../open/board.ts";
 import { useCanvas } from "../open/canvas-context.ts";
@@ -54,7 +54,7 @@ export function PromptPanel({ node }: { node: CanvasNode }) {
   const panel = useRevealedPanel(node.id);
 
   const mode = generationModeOf(node.type);
-  const config = useMemo(() => resolveNodeSettingsConfig(general, node, mode), [general, node, mode]);
+  const config = useNodeSettings(general, node, mode);
   const references = useMentionReferences(node, mode, config);
   const [prompt, writePrompt] = usePromptText(node, references);
   const workflow = mode === "video" ? resolveAutodlWorkflow(config) : undefined;

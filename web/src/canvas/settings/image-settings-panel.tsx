@@ -1,6 +1,8 @@
 import { ChevronRight } from "lucide-react";
 import { useId, useState } from "react";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
+import { usesPlan } from "../../generation/config/model-config.ts";
+import { chooseManagedModel } from "../../generation/sources/managed-catalog.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import { cn } from "../../ui/controls/cn.ts";
 import { FOCUS_RING } from "../../ui/controls/focus.ts";
@@ -31,6 +33,7 @@ import {
   wholeWithin,
 } from "./panel-parts.tsx";
 import { ParameterForm } from "./parameter-form.tsx";
+import { PlanImageSections } from "./plan-image-sections.tsx";
 import { imageSummary } from "./settings-summary.ts";
 
 export interface ImageSettingsPanelProps extends PanelProps {
@@ -61,18 +64,24 @@ export function ImageSettingsPanel(props: ImageSettingsPanelProps) {
   const summary = [imageSummary(config, count), ...(isTransparent ? [t("settingsPanels.image.transparent")] : [])];
   return (
     <div className="flex flex-col gap-4">
-      <SizeSection {...props} />
-      <PanelSection title={t("settingsPanels.image.quality")}>
-        <Choices
-          choices={IMAGE_QUALITIES.map(({ value, tier }) => ({
-            value,
-            label: levelLabel(value),
-            detail: tier,
-          }))}
-          value={shown.quality}
-          onChange={(quality) => onChange({ quality })}
-        />
-      </PanelSection>
+      {usesPlan(config, "image") ? (
+        <PlanImageSections {...props} spec={chooseManagedModel(config, "image", config.model)?.spec} />
+      ) : (
+        <>
+          <SizeSection {...props} />
+          <PanelSection title={t("settingsPanels.image.quality")}>
+            <Choices
+              choices={IMAGE_QUALITIES.map(({ value, tier }) => ({
+                value,
+                label: levelLabel(value),
+                detail: tier,
+              }))}
+              value={shown.quality}
+              onChange={(quality) => onChange({ quality })}
+            />
+          </PanelSection>
+        </>
+      )}
       <PanelSection title={t("settingsPanels.image.count")}>
         {isCountLocked ? (
           <div className="flex items-center gap-3 text-muted-foreground text-xs">

@@ -1,4 +1,7 @@
 import { audioFormatLabel, audioSpeedLabel, audioVoiceLabel } from "../../generation/config/audio-options.ts";
+import { usesPlan } from "../../generation/config/model-config.ts";
+import { selectedVideoSpec, tiersOf } from "../../generation/managed/specs.ts";
+import { chooseManagedModel } from "../../generation/sources/managed-catalog.ts";
 import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { GenerationMode } from "../../types/canvas.ts";
@@ -11,8 +14,21 @@ import { videoQualityLabel, videoSecondsLabel, videoSizeLabel } from "./video-op
 
 const join = (...parts: string[]) => parts.join(" · ");
 
-export const imageSummary = ({ quality, size }: AiConfig, count: number): string =>
-  join(levelLabel(quality || "auto"), imageSizeLabel(size || "auto"), translate("canvas.controls.images", { count }));
+export function imageSummary(config: AiConfig, count: number): string {
+  const { quality, size, model } = config;
+  const isSizeless =
+    usesPlan(config, "image") && tiersOf(chooseManagedModel(config, "image", model)?.spec).length === 0;
+  const parts = [imageSizeLabel(size || "auto"), translate("canvas.controls.images", { count })];
+  return join(...(isSizeless ? [] : [levelLabel(quality || "auto")]), ...parts);
+}
+
+/** Nothing but a title while the model offers no such film. */
+export function planVideoSummary(config: AiConfig): string {
+  const spec = selectedVideoSpec(config, chooseManagedModel(config, "video", config.model));
+  if (!spec) return translate("settingsPanels.video.title");
+  const seconds = videoSecondsLabel(config.videoSeconds || String(spec.duration.default));
+  return join(spec.quality, translate(`settingsPanels.video.sizes.${spec.orientation}`), seconds);
+}
 
 export const videoSummary = ({ vquality, size, videoSeconds }: AiConfig): string =>
   join(videoQualityLabel(vquality), videoSizeLabel(size), videoSecondsLabel(videoSeconds));
@@ -30,6 +46,7 @@ export function settingsSummary(mode: GenerationMode, config: AiConfig): string 
   }
   if (getFalProfileForConfig(config)) return translate("fal.settings.parameters");
   if (mode === "image") return imageSummary(config, clampGenerationCount(config.count));
+  if (usesPlan(config, "video")) return planVideoSummary(config);
   const workflow = resolveAutodlWorkflow(config);
   if (!workflow) return videoSummary(config);
   const { resolution, duration } = workflow;

@@ -1,4 +1,5 @@
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
+import { usesPlan } from "../../generation/config/model-config.ts";
 import { parsePixelSize } from "../../generation/protocols/image-sizes.ts";
 import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
@@ -8,6 +9,7 @@ import { getFalProfileForConfig } from "../node-settings/fal-config.ts";
 import { DefaultsFooter } from "./defaults-footer.tsx";
 import { Choices, DimensionFields, type PanelProps, PanelSection, ShapeChoice, wholeWithin } from "./panel-parts.tsx";
 import { ParameterForm } from "./parameter-form.tsx";
+import { PlanVideoPanel } from "./plan-video-panel.tsx";
 import { videoSummary } from "./settings-summary.ts";
 import {
   customVideoSize,
@@ -24,6 +26,7 @@ import { WorkflowSettingsPanel } from "./workflow-settings-panel.tsx";
 
 /** The settings of films. Endpoints and workflows with parameters of their own have panels of their own. */
 export function VideoSettingsPanel(props: PanelProps) {
+  if (usesPlan(props.config, "video")) return <PlanVideoPanel {...props} />;
   const profile = getFalProfileForConfig(props.config);
   if (profile) return <ParameterForm profile={profile} {...props} />;
   const workflow = resolveAutodlWorkflow(props.config);

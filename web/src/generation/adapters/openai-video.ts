@@ -1,19 +1,25 @@
 import { translate } from "../../ui/i18n/runtime.ts";
+import { usesPlan } from "../config/model-config.ts";
 import { createOpenAIVideo, queryOpenAIVideo } from "../protocols/openai-video.ts";
 import { assertVideoConfig } from "../protocols/video-settings.ts";
 import { RequestError } from "../shared/errors.ts";
-import { assertOwnKey } from "../shared/own-key.ts";
 import { textParam } from "./context.ts";
 import type { AdapterContext, AdapterQueryContext, RemoteMediaAdapter, RemoteQueryResult } from "./contract.ts";
 import { failedForGood } from "./task-request.ts";
 
-function validate({ config }: AdapterContext): void {
-  assertOwnKey(config, "video");
+/** Films of the user's plan are ordered elsewhere. What that takes comes with the first of them. */
+const planFilms = () => import("../managed/film-tasks.ts");
+
+async function validate(context: AdapterContext): Promise<void> {
+  const { config } = context;
+  if (usesPlan(config, "video")) return (await planFilms()).validateFilm(context);
   assertVideoConfig(config);
   if (config.apiFormat === "gemini") throw new RequestError(translate("apiErrors.geminiVideoUnsupported"));
 }
 
-async function query({ config, taskId, signal, onPhase }: AdapterQueryContext): Promise<RemoteQueryResult> {
+async function query(context: AdapterQueryContext): Promise<RemoteQueryResult> {
+  const { config, taskId, signal, onPhase } = context;
+  if (usesPlan(config, "video")) return (await planFilms()).queryFilm(context);
   const state = await queryOpenAIVideo(config, taskId, { signal, onDownload: async () => onPhase?.("downloading") });
   if (state.status === "pending") return { status: "pending", phase: "running" };
   if (state.status === "failed") return failedForGood(state.error);
@@ -29,7 +35,8 @@ export const openaiVideo: RemoteMediaAdapter = {
   execution: "remote_task",
   validate,
   async submit(context) {
-    validate(context);
+    if (usesPlan(context.config, "video")) return (await planFilms()).submitFilm(context);
+    await validate(context);
     const { config, prompt, images, params, signal } = context;
     const settings = {
       ...config,

@@ -4,6 +4,7 @@ import { falImage, falVideo } from "./fal/adapters.ts";
 import { geminiImage, geminiSpeech } from "./gemini.ts";
 import { geminiVideo } from "./gemini-video.ts";
 import { hiapiAdapters } from "./hiapi/adapters.ts";
+import { managedImage } from "./managed.ts";
 import { minimaxImage, minimaxMusic, minimaxSpeech } from "./minimax.ts";
 import { minimaxVideo } from "./minimax-video.ts";
 import { openaiImage, openaiSpeech } from "./openai.ts";
@@ -51,5 +52,6 @@ registerMediaAdapters([
   geminiImage,
   geminiSpeech,
   geminiVideo,
+  managedImage,
   ...hiapiAdapters,
 ]);

@@ -103,8 +103,12 @@ export function formatModelRefLabel(config: AiConfig, ref: ModelRef): string {
   return `${name}（${channel.name}）`;
 }
 
+/** The product's own models are there only where the page can reach them: elsewhere the user's own keys hold. */
 export const getCredentialMode = (config: AiConfig, capability: CredentialCapability): CredentialMode =>
-  config.credentialModes[capability] ?? config.credentialMode;
+  globalThis.window?.lumavane?.managedModels ? (config.credentialModes[capability] ?? config.credentialMode) : "byok";
+/** Whether the user's plan pays for it. */
+export const usesPlan = (config: AiConfig, capability: CredentialCapability): boolean =>
+  getCredentialMode(config, capability) === "lumavane";
 
 /** Whether a request with this model could be sent; the product's own models need no key. */
 export function isAiConfigReady(config: AiConfig, ref: ModelRef, capability: CredentialCapability): boolean {

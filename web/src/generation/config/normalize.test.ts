@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { AiConfig } from "../../types/ai-config.ts";
 import { normalizeChannel } from "./channels.ts";
 import { DEFAULT_AI_CONFIG } from "./defaults.ts";
@@ -104,6 +104,10 @@ test("a reference finds its channel, its label and its readiness", () => {
   expect(isAiConfigReady(config, "a::veo-3", "video")).toBe(true);
   expect(isAiConfigReady(config, "b::x", "text")).toBe(false);
   const managed: AiConfig = { ...config, credentialModes: { ...config.credentialModes, text: "lumavane" } };
+  expect(isAiConfigReady(managed, "b::x", "text")).toBe(false);
+  // A plan that the page can reach needs no key.
+  vi.stubGlobal("window", { lumavane: { managedModels: {} } });
   expect(isAiConfigReady(managed, "b::x", "text")).toBe(true);
+  vi.unstubAllGlobals();
   expect(buildV1Url(" http://a/V1/ ", "/images")).toBe("http://a/V1/images");
 });

@@ -7,6 +7,7 @@ import {
   getModelScript,
   resolveChannelForModel,
   resolveModelConfig,
+  usesPlan,
 } from "../config/model-config.ts";
 import { type ModelRoute, resolveModelRoute } from "../config/model-routes.ts";
 import { compressReferenceImages, hasMaskParam } from "../references/compress-references.ts";
@@ -15,7 +16,6 @@ import { runGenerateScript } from "../scripts/run-model-script.ts";
 import { normalizePluginImages, normalizeScriptVideo } from "../scripts/script-answers.ts";
 import { RequestError } from "../shared/errors.ts";
 import { resolveAudioBlob } from "../shared/media-answer.ts";
-import { assertOwnKey } from "../shared/own-key.ts";
 import { assertAiSourceAvailable } from "../sources/ai-source-store.ts";
 
 export const capabilityOf = (modality: MediaModality): Exclude<ModelCapability, "text"> =>
@@ -76,11 +76,24 @@ function directAdapter(route: ModelRoute, modality: MediaModality) {
   return adapter;
 }
 
+/** What the user's plan makes goes through the same interfaces, without anything of his own channels. */
+async function generateOnPlan(request: GenerationRequest): Promise<GenerationResult> {
+  const capability = capabilityOf(request.modality);
+  const { buildManagedConfig, pickManagedModel } = await import("../managed/models.ts");
+  const { id, name, execution } = await pickManagedModel(request.config, capability);
+  const ofPictures = execution === "remote_task" ? "lumavane.managed-image" : "openai.image";
+  const adapter = getMediaAdapter({ image: ofPictures, video: "openai.video", audio: "openai.speech" }[capability]);
+  if (adapter?.execution !== execution) throw refuse("apiErrors.noAutomaticAdapter", name);
+  if (adapter.execution !== "direct") throw refuse("apiErrors.modelRequiresRemoteTask", name);
+  const config = withReferenceImageSession(buildManagedConfig(request.config, capability, id));
+  return adapter.generate(buildAdapterContext({ ...request, config }, config));
+}
+
 /** Makes a medium at once: through the model's own script, or the adapter that its route names. */
 export async function generateMedia(request: GenerationRequest): Promise<GenerationResult> {
   const { modality, signal, params = {} } = request;
   const capability = capabilityOf(modality);
-  assertOwnKey(request.config, capability);
+  if (usesPlan(request.config, capability)) return generateOnPlan(request);
   await assertAiSourceAvailable(capability);
 
   const config = withReferenceImageSession(request.config);

@@ -1,7 +1,7 @@
 import type { AiConfig } from "../../types/ai-config.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { normalizeAudioFormat, normalizeAudioSpeed, normalizeAudioVoice } from "../config/audio-options.ts";
-import { getModelScript, resolveModelConfig } from "../config/model-config.ts";
+import { getModelScript, resolveModelConfig, usesPlan } from "../config/model-config.ts";
 import { RequestError, toRequestError } from "../shared/errors.ts";
 import { resolveAudioBlob } from "../shared/media-answer.ts";
 import { generateMedia, routeOfModel } from "./generate-media.ts";
@@ -10,14 +10,15 @@ async function generateAudio(config: AiConfig, prompt: string, signal: AbortSign
   const ref = (config.model || config.audioModel).trim();
   const { model, baseUrl, apiKey } = resolveModelConfig(config, ref);
   if (!ref || !model.trim()) throw new RequestError(translate("apiErrors.audioModelRequired"));
-  const scripted = Boolean(getModelScript(config, ref));
+  const isPlanned = usesPlan(config, "audio");
+  const scripted = !isPlanned && Boolean(getModelScript(config, ref));
   if (scripted && !baseUrl.trim()) throw new RequestError(translate("apiErrors.baseUrlRequired"));
   if (scripted && !apiKey.trim()) throw new RequestError(translate("apiErrors.apiKeyRequired"));
 
   const format = normalizeAudioFormat(config.audioFormat);
   const result = await generateMedia({
     config: { ...config, model: ref },
-    modality: routeOfModel(config, ref).modality === "music" ? "music" : "speech",
+    modality: !isPlanned && routeOfModel(config, ref).modality === "music" ? "music" : "speech",
     prompt,
     params: {
       // An adapter knows the voices of its own service, a script is given one of the common list.

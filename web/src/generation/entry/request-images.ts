@@ -3,7 +3,7 @@ import type { ReferenceImage } from "../../types/media.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { clampCount, withSystemPrompt } from "../adapters/context.ts";
 import type { GenerationParams } from "../adapters/contract.ts";
-import { getModelScript } from "../config/model-config.ts";
+import { getModelScript, usesPlan } from "../config/model-config.ts";
 import { type ImageResult, imageResult } from "../protocols/image-results.ts";
 import { normalizeImageBackground, normalizeImageQuality, normalizeImageSize } from "../protocols/image-sizes.ts";
 import { readReferenceImage } from "../references/reference-files.ts";
@@ -42,7 +42,7 @@ async function requestImages(
   imageNames?: readonly string[],
 ): Promise<ImageResult[]> {
   const model: ModelRef = config.model || config.imageModel;
-  const scripted = Boolean(getModelScript(config, model));
+  const scripted = !usesPlan(config, "image") && Boolean(getModelScript(config, model));
   const result = await generateMedia({
     config: { ...config, model },
     modality: "image",

@@ -1,5 +1,5 @@
 import type { AxiosError } from "axios";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { bearer, sendRequest } from "../shared/http.ts";
 import { standInUser } from "../shared/stand-ins.ts";
@@ -146,7 +146,12 @@ test("nothing is asked with the user's own key when he chose the product's model
   const user = standInUser("text-8");
   const config = user.config(TEXT);
   const managed = { ...config, credentialModes: { ...config.credentialModes, text: "lumavane" as const } };
+  const listModels = () => Promise.reject(new Error("signed_out"));
+  vi.stubGlobal("lumavane", { managedModels: { listModels } });
   await expect(requestImageQuestion(managed, HI, () => {})).rejects.toThrow("Sign in to use the credits");
   expect(await user.requests()).toEqual([]);
   expect(await requestImageQuestion(managed, HI, () => {}, { capability: "agent" })).toContain("You asked");
+  // Without the program there is no plan, and his own keys hold.
+  vi.unstubAllGlobals();
+  expect(await requestImageQuestion(managed, HI, () => {})).toContain("You asked");
 });

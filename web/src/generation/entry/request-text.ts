@@ -1,7 +1,13 @@
 import { CHAT_PROVIDERS, resolveProviderId } from "../../lib/providers.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
-import { getChannelModel, getModelScript, resolveChannelForModel, resolveModelConfig } from "../config/model-config.ts";
+import {
+  getChannelModel,
+  getModelScript,
+  resolveChannelForModel,
+  resolveModelConfig,
+  usesPlan,
+} from "../config/model-config.ts";
 import { streamChatCompletions } from "../protocols/chat-completions.ts";
 import { buildGeminiRequest, streamGeminiContent } from "../protocols/gemini-content.ts";
 import { type ChatMessage, type OnDelta, withSystemMessage } from "../protocols/messages.ts";
@@ -9,7 +15,6 @@ import { streamResponses, toResponsesInput } from "../protocols/responses.ts";
 import { runGenerateScript } from "../scripts/run-model-script.ts";
 import { RequestError, toRequestError } from "../shared/errors.ts";
 import { list } from "../shared/json.ts";
-import { assertOwnKey } from "../shared/own-key.ts";
 import { assertAiSourceAvailable } from "../sources/ai-source-store.ts";
 
 export interface TextRequestOptions {
@@ -50,6 +55,13 @@ async function askModel(
   return (await streamResponses(model, body, onDelta, { signal })).content;
 }
 
+async function askPlan(config: AiConfig, messages: readonly ChatMessage[], onDelta: OnDelta, signal?: AbortSignal) {
+  const { askManagedText } = await import("../managed/text.ts");
+  const text = await askManagedText(config, withSystemMessage(config.systemPrompt, messages), signal);
+  if (text) onDelta(text);
+  return text;
+}
+
 /** Asks the chosen text model. `onDelta` hears the whole text so far after each piece of the answer. */
 export async function requestImageQuestion(
   config: AiConfig,
@@ -58,9 +70,9 @@ export async function requestImageQuestion(
   { signal, capability = "text" }: TextRequestOptions = {},
 ): Promise<string> {
   try {
-    assertOwnKey(config, capability);
-    await assertAiSourceAvailable("text");
-    const text = await askModel(config, messages, onDelta, signal);
+    const isPlanned = usesPlan(config, capability);
+    if (!isPlanned) await assertAiSourceAvailable("text");
+    const text = await (isPlanned ? askPlan : askModel)(config, messages, onDelta, signal);
     if (!text) throw new RequestError(translate("apiErrors.noContent"));
     return text;
   } catch (error) {

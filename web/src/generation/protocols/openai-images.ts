@@ -1,13 +1,13 @@
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { ReferenceImage } from "../../types/media.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
-import { buildV1Url } from "../config/model-config.ts";
+import { usesPlan } from "../config/model-config.ts";
 import { compressReferenceFiles } from "../references/compress-references.ts";
 import { referenceFile } from "../references/reference-files.ts";
 import { toRequestError } from "../shared/errors.ts";
-import { bearer, JSON_TYPE, sendRequest } from "../shared/http.ts";
-import { assertOwnKey } from "../shared/own-key.ts";
+import { sendCommon } from "../shared/send-common.ts";
 import { assertAiSourceAvailable } from "../sources/ai-source-store.ts";
+import { chooseManagedModel } from "../sources/managed-catalog.ts";
 import { type ImageResult, readImageResponse } from "./image-results.ts";
 import { normalizeImageBackground, normalizeImageQuality, normalizeImageSize } from "./image-sizes.ts";
 
@@ -19,7 +19,16 @@ export interface ImageRequest {
   signal?: AbortSignal;
 }
 
-function imageSettings(config: AiConfig): Record<string, string> {
+/** The plan has prices for shapes and sizes, which one text names. */
+async function planSettings(config: AiConfig): Promise<Record<string, string>> {
+  const { resolveManagedSpecSize } = await import("../managed/specs.ts");
+  const background = normalizeImageBackground(config.background);
+  const size = resolveManagedSpecSize(config, chooseManagedModel(config, "image", config.model)?.spec);
+  return { size, ...(background && { background }) };
+}
+
+function imageSettings(config: AiConfig): Record<string, string> | Promise<Record<string, string>> {
+  if (usesPlan(config, "image")) return planSettings(config);
   const quality = normalizeImageQuality(config.quality);
   const size = normalizeImageSize(quality, config.size);
   const background = normalizeImageBackground(config.background);
@@ -37,34 +46,23 @@ async function editForm(fields: Record<string, string>, { references, mask, sign
 
 async function send(config: AiConfig, request: ImageRequest): Promise<unknown> {
   const { prompt, references, count, mask, signal } = request;
-  const { model, baseUrl, apiKey } = config;
-  const settings = imageSettings(config);
+  const { model } = config;
+  const settings = await imageSettings(config);
   const response_format = "b64_json";
   if (references.length === 0) {
-    return sendRequest({
-      method: "post",
-      url: buildV1Url(baseUrl, "/images/generations"),
-      headers: { ...bearer(apiKey), ...JSON_TYPE },
-      data: { model, prompt, n: count, ...settings, response_format },
-      signal,
-    });
+    const data = { model, prompt, n: count, ...settings, response_format };
+    return sendCommon(config, "image", { path: "/images/generations", data, signal });
   }
   const sent = await compressReferenceFiles(config, references, { signal, preserveOriginal: Boolean(mask) });
   const fields = { model, prompt, n: String(count), response_format, ...settings };
-  return sendRequest({
-    method: "post",
-    url: buildV1Url(baseUrl, "/images/edits"),
-    headers: bearer(apiKey),
-    data: await editForm(fields, { ...request, references: sent }),
-    signal,
-  });
+  const data = await editForm(fields, { ...request, references: sent });
+  return sendCommon(config, "image", { path: "/images/edits", data, signal });
 }
 
 /** New pictures, or pictures made from references, through the image interface of the common format. */
 export async function requestOpenAIImages(config: AiConfig, request: ImageRequest): Promise<ImageResult[]> {
   try {
-    assertOwnKey(config, "image");
-    await assertAiSourceAvailable("image");
+    if (!usesPlan(config, "image")) await assertAiSourceAvailable("image");
     return readImageResponse(await send(config, request));
   } catch (error) {
     throw toRequestError(error, translate("apiErrors.requestFailed"), request.signal);

@@ -1,10 +1,9 @@
 import type { AiConfig } from "../../types/ai-config.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
-import { buildV1Url } from "../config/model-config.ts";
+import { usesPlan } from "../config/model-config.ts";
 import { RequestError, toRequestError } from "../shared/errors.ts";
-import { bearer, JSON_TYPE, sendRequest } from "../shared/http.ts";
 import { readAudioAnswer } from "../shared/media-answer.ts";
-import { assertOwnKey } from "../shared/own-key.ts";
+import { sendCommon } from "../shared/send-common.ts";
 import { assertAiSourceAvailable } from "../sources/ai-source-store.ts";
 
 export interface SpeechRequest {
@@ -16,8 +15,10 @@ export interface SpeechRequest {
   signal?: AbortSignal;
 }
 
-export function assertAudioConfig({ model, baseUrl, apiKey, apiFormat }: AiConfig): void {
+export function assertAudioConfig(config: AiConfig): void {
+  const { model, baseUrl, apiKey, apiFormat } = config;
   if (!model.trim()) throw new RequestError(translate("apiErrors.audioModelRequired"));
+  if (usesPlan(config, "audio")) return;
   if (!baseUrl.trim()) throw new RequestError(translate("apiErrors.baseUrlRequired"));
   if (!apiKey.trim()) throw new RequestError(translate("apiErrors.apiKeyRequired"));
   if (apiFormat === "gemini") throw new RequestError(translate("apiErrors.geminiAudioUnsupported"));
@@ -27,13 +28,10 @@ export function assertAudioConfig({ model, baseUrl, apiKey, apiFormat }: AiConfi
 export async function requestOpenAISpeech(config: AiConfig, request: SpeechRequest): Promise<Blob> {
   const { input, voice, format, speed, instructions, signal } = request;
   try {
-    assertOwnKey(config, "audio");
-    await assertAiSourceAvailable("audio");
+    if (!usesPlan(config, "audio")) await assertAiSourceAvailable("audio");
     assertAudioConfig(config);
-    const blob = await sendRequest<Blob>({
-      method: "post",
-      url: buildV1Url(config.baseUrl, "/audio/speech"),
-      headers: { ...bearer(config.apiKey), ...JSON_TYPE },
+    const blob = await sendCommon(config, "audio", {
+      path: "/audio/speech",
       data: {
         model: config.model,
         input,
@@ -45,7 +43,7 @@ export async function requestOpenAISpeech(config: AiConfig, request: SpeechReque
       responseType: "blob",
       signal,
     });
-    return await readAudioAnswer(blob, format);
+    return await readAudioAnswer(blob as Blob, format);
   } catch (error) {
     throw toRequestError(error, translate("apiErrors.audioGenerationFailed"), signal);
   }

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { AiConfig } from "../../types/ai-config.ts";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { standInUser } from "../shared/stand-ins.ts";
@@ -42,8 +42,10 @@ test("failures keep their cause, and only those of a running script are wrapped"
   await expect(run("return (")).rejects.toBeInstanceOf(SyntaxError);
   await expect(run('return http.get("/nothing")')).rejects.toMatchObject({ status: 404 });
   const config = { ...settings(), credentialModes: { ...settings().credentialModes, text: "lumavane" as const } };
+  vi.stubGlobal("lumavane", { managedModels: {} });
   const managed = runGenerateScript({ capability: "text", script: "return 1", config });
   await expect(managed).rejects.toThrow("managed_scripts_unsupported");
+  vi.unstubAllGlobals();
 });
 
 test("stopping ends waits and requests alike", async () => {

@@ -5,6 +5,14 @@ import { withoutKeys } from "../shared/sent-keys.ts";
 
 const DEPTH = 5;
 const NETWORK_ERROR_CODES = ["ERR_NETWORK", "ECONNABORTED", "ETIMEDOUT", "ECONNRESET", "ENETUNREACH", "EAI_AGAIN"];
+/** How the host tells that it got no answer, or that the page got none of the host. */
+const HOST_CODES = [
+  "managed_gateway_unavailable",
+  "managed_request_timeout",
+  "managed_request_aborted",
+  "host_connection_lost",
+];
+const SIGNED_OUT = ["signed_out", "session_revoked", "invalid_auth_session", "managed_request_aborted"];
 const NETWORK_MESSAGE = /failed to fetch|network error|network request failed|load failed/i;
 const NETWORK_TYPE_ERROR = /fetch|network|load failed/i;
 /** A gateway that gave up waiting: what lies behind it may have accepted the request all the same. */
@@ -16,6 +24,9 @@ function withCauses(error: unknown): unknown[] {
   for (let current = error; current && found.length < DEPTH; current = record(current).cause) found.push(current);
   return found;
 }
+
+const hasCode = (error: unknown, codes: readonly string[]) =>
+  withCauses(error).some((one) => codes.includes(String(record(one).code)));
 
 /** The status with which the service answered, if it did. */
 function answeredStatus(error: unknown): number | undefined {
@@ -32,6 +43,7 @@ export function isNetworkFailure(error: unknown): boolean {
     const text = typeof message === "string" ? message : "";
     return (
       NETWORK_ERROR_CODES.includes(String(code)) ||
+      HOST_CODES.includes(String(code)) ||
       NETWORK_MESSAGE.test(text) ||
       (one instanceof TypeError && NETWORK_TYPE_ERROR.test(text))
     );
@@ -43,6 +55,16 @@ export function isRetryableStatus(error: unknown): boolean {
   const status = answeredStatus(error) ?? 0;
   return status === 429 || status >= 500;
 }
+
+const CLOUD_AWAY = [
+  ...["cloud_request_failed", "invalid_cloud_response", "account_refresh_failed", "secure_storage_unavailable"],
+  "managed_file_unavailable",
+];
+/** The cloud let nothing through to the plan's models: nothing was ordered, and a question can be asked again. */
+export const isCloudAway = (error: unknown): boolean => hasCode(error, CLOUD_AWAY);
+
+/** Nobody is signed in any more whose plan could be asked. */
+export const isSignedOut = (error: unknown): boolean => hasCode(error, SIGNED_OUT);
 
 /** The service doesn't know what it was asked for, or not any more. */
 export const isUnknownThere = (error: unknown): boolean => [404, 410].includes(answeredStatus(error) ?? 0);

@@ -2,9 +2,10 @@ import type { AiConfig, ChannelModel, ModelCapability, RemoteTaskScripts } from 
 import { type MessageKey, translate } from "../../ui/i18n/runtime.ts";
 import type { MediaAdapter, MediaModality, RemoteMediaAdapter } from "../adapters/contract.ts";
 import { getMediaAdapter } from "../adapters/registry.ts";
-import { getChannelModel, getCredentialMode } from "../config/model-config.ts";
+import { getChannelModel, usesPlan } from "../config/model-config.ts";
 import { capabilityOf, resolveRequestModelName, routeOfModel } from "../entry/generate-media.ts";
 import { RequestError } from "../shared/errors.ts";
+import { chooseManagedModel } from "../sources/managed-catalog.ts";
 import { defaultTimeoutMinutes } from "./record.ts";
 
 export interface ExecutionRequest {
@@ -46,15 +47,30 @@ function ownPlan(model: ChannelModel | undefined): "direct" | RemoteTaskScripts 
 const isRemote = (adapter: MediaAdapter | undefined): adapter is RemoteMediaAdapter =>
   adapter?.execution === "remote_task";
 
+/** Who makes what the user's plan pays for, when that takes its time. */
+function planAdapter({ config, capability }: ExecutionRequest): string | undefined {
+  if (capability === "video") return "openai.video";
+  const isLong = chooseManagedModel(config, capability, config.model)?.execution === "remote_task";
+  return capability === "image" && isLong ? "lumavane.managed-image" : undefined;
+}
+
 /** Whether a generation answers at once or runs as a long task, and who asks for it. */
 export function resolveExecutionMode(
-  { config, capability, phase, pluginHost = false }: ExecutionRequest,
+  request: ExecutionRequest,
   getAdapter: typeof getMediaAdapter = getMediaAdapter,
 ): ExecutionPlan {
+  const { config, capability, phase, pluginHost = false } = request;
   const direct = { mode: "direct", capability, phase } as const;
-  const isManaged = getCredentialMode(config, capability) === "lumavane";
-  if (isManaged && pluginHost) throw new Error("managed_scripts_unsupported");
-  if (isManaged || pluginHost || capability === "text") return direct;
+  if (usesPlan(config, capability)) {
+    if (pluginHost) {
+      throw new RequestError(translate("config.managed.pluginUnsupported"), { code: "managed_scripts_unsupported" });
+    }
+    const adapterId = planAdapter(request);
+    if (!adapterId || capability === "text") return direct;
+    const timeoutMinutes = defaultTimeoutMinutes(capability);
+    return { ...direct, mode: "remote_task", adapterId, adapterVersion: 1, timeoutMinutes };
+  }
+  if (pluginHost || capability === "text") return direct;
 
   const modality: MediaModality = capability === "audio" ? "speech" : capability;
   const ref = resolveRequestModelName({ config, modality });

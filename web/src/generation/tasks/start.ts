@@ -4,13 +4,14 @@ import type { RemoteMediaTask, RemoteMediaTaskTarget, ScriptSource } from "../..
 import { translate } from "../../ui/i18n/runtime.ts";
 import { prepareAutodlMedia } from "../adapters/autodl/references.ts";
 import type { AdapterContext, GenerationParams, RemoteMediaAdapter } from "../adapters/contract.ts";
-import { parseBooleanText, resolveChannelForModel, resolveModelConfig } from "../config/model-config.ts";
+import { parseBooleanText, resolveChannelForModel, resolveModelConfig, usesPlan } from "../config/model-config.ts";
 import { resolveRequestModelName } from "../entry/generate-media.ts";
 import { compressReferenceImages, hasMaskParam } from "../references/compress-references.ts";
 import { readReferenceImage } from "../references/reference-files.ts";
 import { withReferenceImageSession } from "../references/session.ts";
 import { RequestError } from "../shared/errors.ts";
 import { assertAiSourceAvailable } from "../sources/ai-source-store.ts";
+import { MANAGED_CHANNEL } from "../sources/managed-catalog.ts";
 import { commitTaskState } from "./canvas-delivery.ts";
 import { formatGenerationError, messageOf } from "./errors.ts";
 import { type ExecutionPlan, resolveExecutionMode } from "./plan.ts";
@@ -71,18 +72,29 @@ function prepareMedia(request: RemoteGenerationRequest, ref: string): Promise<Pr
   return prepareAutodlMedia({ ...config, model: ref }, { prompt, ...media }, signal);
 }
 
+/** Who is asked, and with what. */
+async function findChannel({ config, capability }: RemoteGenerationRequest, ref: string) {
+  if (!usesPlan(config, capability)) {
+    return { config: resolveModelConfig(config, ref), channelId: resolveChannelForModel(config, ref).id };
+  }
+  const { buildManagedConfig, pickManagedModel } = await import("../managed/models.ts");
+  const { id } = await pickManagedModel(config, capability);
+  return { config: buildManagedConfig(config, capability, id), channelId: MANAGED_CHANNEL };
+}
+
 async function buildContext(
   request: RemoteGenerationRequest,
   ref: string,
   adapterId: string | undefined,
 ): Promise<AdapterContext> {
   const { capability, references = [], audioReferences, videoReferences, signal } = request;
-  const config = withReferenceImageSession(resolveModelConfig(request.config, ref));
+  const channel = await findChannel(request, ref);
+  const config = withReferenceImageSession(channel.config);
   const given = request.preparedGeneration ?? request.preparedMedia;
   const prepared = given ?? (adapterId === "autodl.video" ? await prepareMedia(request, ref) : undefined);
   return {
     config,
-    channelId: resolveChannelForModel(request.config, ref).id,
+    channelId: channel.channelId,
     prompt: prepared?.prompt ?? request.prompt,
     images:
       prepared?.images ?? (await Promise.all(references.map((reference) => readReferenceImage(reference, signal)))),
@@ -149,7 +161,7 @@ async function prepareSending(
   plan: RemotePlan,
   adapter: RemoteMediaAdapter | undefined,
 ): Promise<SendAgain> {
-  await assertAiSourceAvailable(capability);
+  if (!usesPlan(context.config, capability)) await assertAiSourceAvailable(capability);
   const preserveOriginal = hasMaskParam(context.params);
   context.images = await compressReferenceImages(context.config, context.images, { preserveOriginal });
   return (signal) => {

@@ -1,6 +1,8 @@
-import type { AiConfig } from "../../types/ai-config.ts";
+import type { AiConfig, CredentialMode } from "../../types/ai-config.ts";
 import type { RemoteMediaTask, RemoteMediaTaskPhase } from "../../types/remote-task.ts";
 import type { AdapterQueryContext, MediaAdapter, RemoteMediaAdapter, RemoteQueryResult } from "../adapters/contract.ts";
+import { shownSnapshot, useAccountStore } from "../sources/account-store.ts";
+import { MANAGED_CHANNEL } from "../sources/managed-catalog.ts";
 import { queryWithScript } from "./script-tasks.ts";
 import type { TaskServices } from "./services.ts";
 
@@ -17,12 +19,24 @@ export interface MissingConfiguration {
 
 const MODEL_FIELDS = { image: "imageModel", video: "videoModel", audio: "audioModel" } as const;
 
+/** A task stays where it was ordered, whatever the user has chosen since. */
+const paidBy = (config: AiConfig, { capability }: RemoteMediaTask, mode: CredentialMode) => ({
+  ...config,
+  credentialMode: mode,
+  credentialModes: { ...config.credentialModes, [capability]: mode },
+});
+
 /** The configuration of the submission, with the key and format that its channel has now. */
 export function resumedConfig(config: AiConfig, task: RemoteMediaTask): AiConfig | undefined {
+  if (task.channelId === MANAGED_CHANNEL) {
+    const isSignedIn = shownSnapshot(useAccountStore.getState().account) !== null;
+    const isThere = isSignedIn && window.lumavane?.managedModels;
+    return isThere ? { ...paidBy(config, task, "lumavane"), model: task.modelName, channels: [] } : undefined;
+  }
   const channel = config.channels.find(({ id }) => id === task.channelId);
   if (!channel?.apiKey.trim()) return undefined;
   return {
-    ...config,
+    ...paidBy(config, task, "byok"),
     channelMode: "remote",
     baseUrl: task.baseUrlSnapshot,
     apiKey: channel.apiKey,

@@ -8,8 +8,10 @@ import { commitTaskState, deliverResult } from "./canvas-delivery.ts";
 import { atTime, pause, raceAbort } from "./clock.ts";
 import {
   formatGenerationError,
+  isCloudAway,
   isNetworkFailure,
   isRetryableStatus,
+  isSignedOut,
   isUnknownThere,
   messageOf,
   TemporaryDeliveryError,
@@ -169,7 +171,11 @@ export class TaskRun {
 
   async #fail({ queryRetryStartedAt }: RemoteMediaTask, error: unknown): Promise<Next> {
     const text = formatGenerationError(error);
-    if (!isNetworkFailure(error) && !isRetryableStatus(error)) {
+    if (isSignedOut(error)) {
+      await this.#show({ status: "waiting_configuration", error: undefined });
+      return POLL_INTERVAL_MS;
+    }
+    if (!isNetworkFailure(error) && !isRetryableStatus(error) && !isCloudAway(error)) {
       // Once may be a mistake. Whoever has asked again in vain may have another one made.
       const hasNoResult = queryRetryStartedAt !== undefined && isUnknownThere(error);
       return this.#end({ status: "failed", error: text, hasNoResult });

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect } from "react";
 import { ModelPicker } from "../../../canvas/models/model-picker.tsx";
 import { useAiConfigStore, useLocalAiConfig } from "../../../generation/config/ai-config-store.ts";
-import { getCredentialMode } from "../../../generation/config/model-config.ts";
+import { usesPlan } from "../../../generation/config/model-config.ts";
 import { useAiSourceStore } from "../../../generation/sources/ai-source-store.ts";
 import { loadChatGpt, useChatGptStore } from "../../../generation/sources/chatgpt-store.ts";
 import type { AiConfig, CredentialCapability, ModelRef } from "../../../types/ai-config.ts";
@@ -10,6 +10,7 @@ import { notify } from "../../../ui/controls/notify.tsx";
 import { OptionSelect } from "../../../ui/controls/select.tsx";
 import { useTranslation } from "../../../ui/i18n/runtime.ts";
 import { DEFAULT_MODEL_PREFERENCES } from "../../../ui/shared/settings-tables.ts";
+import { PlanModelField } from "./plan-model-field.tsx";
 
 /** As the kit's field, for controls that a label must not press. */
 const SettingsField = ({ label, hint, children }: { label: string; hint?: string; children: ReactNode }) => (
@@ -39,12 +40,6 @@ async function chooseOwnModel(
   }
 }
 
-/** Stands in place of a model that the product itself provides. */
-const ManagedNotice = () => {
-  const { t } = useTranslation();
-  return <p className="text-muted-foreground text-xs">{t("config.credentialMode.accountRequired")}</p>;
-};
-
 /** The models of the user's ChatGPT subscription, to stand above those of his own keys. */
 function useSubscribedModels() {
   const { t } = useTranslation();
@@ -70,7 +65,7 @@ export function AgentModelField({ onManageProviders }: { onManageProviders: () =
   const config = useLocalAiConfig();
   const canChoose = useCanChoose();
   const selection = useAiSourceStore((state) => state.preferences.selections.agent);
-  const managed = getCredentialMode(config, "agent") === "lumavane";
+  const managed = usesPlan(config, "agent");
   const source = t(selection?.source === "chatgpt" ? "aiSources.chatgpt" : "aiSources.platform");
   const subscribed = useSubscribedModels();
   const selected = selection?.source === "chatgpt" && subscribed.find(({ modelId }) => modelId === selection.modelId);
@@ -85,7 +80,13 @@ export function AgentModelField({ onManageProviders }: { onManageProviders: () =
     <div className="grid gap-4 sm:grid-cols-2">
       <SettingsField label={t("config.preferences.agentModel")}>
         {managed && !selection ? (
-          <ManagedNotice />
+          <PlanModelField
+            config={config}
+            capability="text"
+            isAgent
+            value={config.managedAgentModel}
+            onChange={(id) => useAiConfigStore.getState().updateConfig("managedAgentModel", id)}
+          />
         ) : (
           <ModelPicker
             config={config}
@@ -134,8 +135,15 @@ export function DefaultModelFields({ onManageProviders }: { onManageProviders: (
     <div className="grid gap-4 sm:grid-cols-2">
       {DEFAULT_MODEL_PREFERENCES.map(({ capability, modelKey, labelKey }) => (
         <SettingsField key={capability} label={t(labelKey)}>
-          {getCredentialMode(config, capability) === "lumavane" ? (
-            <ManagedNotice />
+          {usesPlan(config, capability) ? (
+            <PlanModelField
+              config={config}
+              capability={capability}
+              value={config.managedModels[capability]}
+              onChange={(id) =>
+                useAiConfigStore.getState().updateConfig("managedModels", { ...config.managedModels, [capability]: id })
+              }
+            />
           ) : (
             <ModelPicker
               config={config}

@@ -39,6 +39,11 @@ export const config: Texts<typeof zh> = {
     stale: "Unverified",
     retry: "Retry",
     audioNotProvided: "Your plan doesn't offer audio models yet",
+    quotaExhausted: "Not enough credits on your plan",
+    requestTooLarge: "This is too large for your plan's models. Use fewer or smaller references.",
+    requestRefused: "Your plan's models refused this request. Reload the plan's models or choose another one.",
+    resultLost: "The result could not be fetched. Try again.",
+    pluginUnsupported: "Plug-in nodes can't use plan models. Choose “My API keys” for this kind of generation.",
     catalogTitle: "Plan {{capability}} models ({{count}})",
   },
   account: {

@@ -36,6 +36,11 @@ export const config = {
     stale: "未校验",
     retry: "重试",
     audioNotProvided: "套餐暂未提供音频模型",
+    quotaExhausted: "套餐积分不足",
+    requestTooLarge: "内容超出套餐模型的大小限制，请减少或缩小参考素材。",
+    requestRefused: "套餐模型拒绝了此请求，请刷新套餐模型或换一个模型。",
+    resultLost: "未能取回结果，请重试。",
+    pluginUnsupported: "插件节点不能使用套餐模型，请为此类生成选择“我的 API Key”。",
     catalogTitle: "套餐{{capability}}模型（{{count}}）",
   },
   account: {
