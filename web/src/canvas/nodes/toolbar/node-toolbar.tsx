@@ -19,7 +19,7 @@ const HEIGHT = 48;
 /** Between the toolbar and the edges of the canvas. */
 const EDGE = 12;
 /** The place of the canvas's own controls, in its upper right corner. */
-const CORNER: Size = { width: 202, height: 60 };
+const CORNER: Size = { width: 270, height: 60 };
 
 /** The only selected node, unless a gesture or an open part of it needs the place. */
 function toolbarNodeId(state: CanvasState): string | null {
@@ -48,7 +48,9 @@ function useNodePlace(bar: RefObject<HTMLElement | null>, nodeId: string) {
       const [right, bottom] = [left + node.width * k, top + node.height * k];
       let at = { x: (left + right) / 2, y: top - Math.max(GAP, TITLE * k + 6) };
       if (right > 0 && bottom > 0 && left < view.width && top < view.height) {
-        const lower = between(HEIGHT + EDGE, at.y, view.height - EDGE);
+        const fitsBeside = 2 * (half + EDGE) <= view.width - CORNER.width;
+        const highest = HEIGHT + (fitsBeside ? EDGE : CORNER.height);
+        const lower = between(highest, at.y, view.height - EDGE);
         const taken = lower - HEIGHT < CORNER.height ? CORNER.width : 0;
         at = { x: between(half + EDGE, at.x, view.width - taken - half - EDGE), y: lower };
       }
