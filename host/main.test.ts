@@ -120,6 +120,23 @@ test("task counts are forgotten with the document that reported them", async () 
   expect(shell.questions, "a new window asks again").toHaveLength(3);
 });
 
+test("a key store that waits for its password holds neither the window nor the end", async () => {
+  const home = mkdtempSync(join(tmpdir(), "host-"));
+  writeFileSync(join(home, "lumavane-auth-session.json"), JSON.stringify({ version: 1, ciphertext: "" }));
+  const shell = createFakeShell({ userDataDir: home, fetch: () => new Promise(() => {}) });
+  const asked = vi.fn();
+  shell.secrets.available = () => new Promise(asked);
+  const address = "https://cloud.test";
+  const env = { LUMAVANE_CLOUD_URL: address, LUMAVANE_WEB_URL: address, LUMAVANE_GATEWAY_URL: address };
+  await startHost(shell, { env, platform: "linux" }, home);
+  await vi.waitFor(() => expect(asked).toHaveBeenCalled());
+  expect(await shell.windows[0]?.page.invoke("account:get-state")).toEqual({ state: "loading" });
+  await shell.windows[0]?.page.invoke("account:sign-out");
+  expect(existsSync(join(home, "lumavane-auth-session.json"))).toBe(false);
+  shell.quit();
+  await shell.exited;
+});
+
 test("a second start ends at once; the first one comes to the front", async () => {
   const second = createFakeShell({ taken: true });
   await startHost(second, { env: {}, platform: "linux" });
