@@ -8,12 +8,15 @@ import { FirstMinutes } from "../support/first-minutes.ts";
 import { Program } from "../support/program.ts";
 
 const KEY = "films";
+const frameTimes: number[] = [];
 let standIns: StandIns;
 let program: Program;
 let user: FirstMinutes;
 
 beforeAll(async () => {
-  standIns = await startStandIns();
+  standIns = await startStandIns({
+    onRequest: ({ path }) => path === "/v1/images/edits" && frameTimes.push(Date.now()),
+  });
   program = await Program.start();
   use(await program.page());
   const model = (name: string, capability: string) => ({ name, capability });
@@ -50,7 +53,8 @@ const setTasks = (state: string) =>
   });
 const asked = (path: string) => standIns.requests.filter((request) => request.path === path && request.key === KEY);
 const films = () => asked("/v1/videos");
-const frames = () => [...asked("/v1/images/edits"), ...asked("/v1/images/generations")];
+/** Each comes with the pictures of its characters. */
+const frames = () => asked("/v1/images/edits");
 /** The names of the pictures that the last request came with. */
 const picturesOf = (requests: ReturnType<typeof asked>) =>
   ((requests.at(-1)?.body ?? []) as FormPart[]).flatMap((part) => ("filename" in part ? part.filename : []));
@@ -59,7 +63,11 @@ const node = (type: string) => user.page.locator(`[data-node-type=${type}]`);
 const studio = () => user.page.locator("[data-script-studio]");
 const notice = (text: string | RegExp) => user.page.locator("[data-sonner-toast]").filter({ hasText: text });
 const frame = (no: number) => user.page.locator("[data-frame-shot-id]").nth(no - 1);
-const openScript = () => node("script").dblclick({ position: { x: 60, y: 60 } });
+async function openScript() {
+  // A panel that opened may have moved the canvas.
+  await user.button("Reset view").click();
+  await node("script").dblclick({ position: { x: 60, y: 60 } });
+}
 const openStep = (name: string) => user.page.getByRole("navigation", { name: "Script views" }).getByText(name).click();
 
 /** A script with such shots on a new canvas, at its last step. */
@@ -114,6 +122,7 @@ test("a film that is paid for is a version of its shot though the program was ki
   await setTasks("done");
   use(await program.restart());
   await user.page.goto(canvas);
+  await user.putAgentAway();
   await openScript();
   const versions = (no: number, count: number) => user.button(`V${no} / ${count} versions`);
   const plays = async () => {
@@ -135,7 +144,7 @@ test("a film that is paid for is a version of its shot though the program was ki
 
 test("frames are asked for one after the other, each once, and a film is made from its frame alone", async () => {
   const { page } = user;
-  await beginScript(["@Tom waits [pause 6000]", "@Tom runs", "@Tom sleeps"]);
+  await beginScript(["@Tom waits [pause 20000]", "@Tom runs", "@Tom sleeps"]);
   await openStep("Prepare assets");
   await page.getByRole("button", { name: /^(?!Delete).*Tom/ }).click();
   await user.button("Generate or pick an image").first().click();
@@ -161,18 +170,24 @@ test("frames are asked for one after the other, each once, and a film is made fr
   expect(await page.getByRole("button", { name: /^Generate all storyboards/ }).count()).toBe(0);
   await expect.poll(() => frames().length).toBe(before + 3);
   expect(picturesOf(frames())).toHaveLength(1);
+  const [first = 0, , third = 0] = frameTimes.slice(before);
+  expect(third - first).toBeGreaterThan(1000);
 
   // The first one is still being made.
   await user.button("Back to canvas").first().click();
-  await node("image").getByRole("button", { name: "Stop" }).first().click();
+  await page.mouse.move(500, 600);
+  await page.mouse.wheel(300, 500);
+  await node("image").filter({ hasText: "Generating" }).click();
+  await user.button("Stop generation").click();
+  await user.button("Stop").click();
   await openScript();
   await frame(1).click();
-  await user.button("Generate storyboard").click();
+  await user.button("Generate storyboard").waitFor();
+
+  await confirmShot(2);
+  await user.button("Regenerate").click();
   await user.button("Start generation").click();
   await expect.poll(() => frames().length).toBe(before + 4);
-  await user.button("Regenerate").click({ timeout: 30_000 });
-  await user.button("Start generation").click();
-  await expect.poll(() => frames().length).toBe(before + 5);
   expect(picturesOf(frames())).toEqual([expect.stringContaining("Tom")]);
   await page.getByText("First frame · storyboard").waitFor();
   await user.button("Generate video").click();
@@ -215,25 +230,28 @@ test("shots without films play to the end, and whoever leaves full screen is bac
   expect(places.filter((a) => places.some((b) => a !== b && overlap(a, b)))).toEqual([]);
 });
 
+async function pictureFiles(): Promise<string[]> {
+  const workspace = join(program.home, "lumavane-workspace");
+  const files = await readdir(workspace, { recursive: true });
+  return files.filter((name) => name.includes("/images/")).map((name) => join(workspace, name));
+}
+
 test("a picture whose file is gone becomes no frame, another one does", async () => {
   const { page } = user;
   await beginScript(["One"]);
   await user.button("Back to canvas").first().click();
-  for (const [x, prompt] of [
-    [200, "lost"],
-    [1000, "kept"],
-  ] as const) {
-    await user.describePicture({ x, y: 700 }, prompt);
+  const before = await pictureFiles();
+  const make = async (x: number, prompt: string) => {
+    await user.describePicture({ x, y: 600 }, prompt);
     await user.button("Generate").click();
-    await node("image")
-      .filter({ has: page.locator(`img[alt*="${prompt}"]`) })
-      .waitFor();
+    await page.locator(`[data-node-type=image] img[alt*="${prompt}"]`).waitFor();
     await page.keyboard.press("Escape");
-  }
-  const workspace = join(program.home, "lumavane-workspace");
-  const files = (await readdir(workspace, { recursive: true })).filter((name) => /lost.*\.png$/.test(name));
-  expect(files).toHaveLength(1);
-  for (const file of files) await rm(join(workspace, file));
+  };
+  await make(250, "lost");
+  const lost = (await pictureFiles()).filter((file) => !before.includes(file));
+  expect(lost).toHaveLength(1);
+  await make(1100, "kept");
+  for (const file of lost) await rm(file);
 
   await openScript();
   await user.button("Script settings").click();

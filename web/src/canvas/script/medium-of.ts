@@ -11,3 +11,10 @@ export function pictureOf(metadata: Pick<NodeMetadata, "assetRef" | "storageKey"
     url: metadata.content,
   };
 }
+
+/** The film of a node, of which the first picture can be shown. */
+export const filmOf = ({ assetRef, storageKey, content }: NodeMetadata): Coverable => ({
+  kind: "video",
+  assetRef: assetRef ?? (storageKey ? { backend: "indexeddb", storageKey } : undefined),
+  url: content,
+});

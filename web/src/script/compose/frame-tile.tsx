@@ -1,6 +1,6 @@
 import { Check, Clapperboard, ImageOff, LoaderCircle, MessageCircle, Music2, Pencil } from "lucide-react";
 import { memo } from "react";
-import { pictureOf } from "../../canvas/script/medium-of.ts";
+import { filmOf, pictureOf } from "../../canvas/script/medium-of.ts";
 import { Cover } from "../../canvas/surface/cover.tsx";
 import { isEntityReady } from "../../lib/script/entities.ts";
 import { stripTrailingMention } from "../../lib/script/prompts.ts";
@@ -55,10 +55,12 @@ function Picture({
   const Icon = shot.composed ? Check : isReady ? Clapperboard : Pencil;
   const empty = <Icon className="size-5 text-muted-foreground" strokeWidth={1.5} aria-hidden />;
   if (film && filmState === "ready") {
-    const { assetRef, storageKey, content } = film.metadata;
-    const ref = assetRef ?? (storageKey ? { backend: "indexeddb" as const, storageKey } : undefined);
-    const medium = { kind: "video" as const, ...(ref && { assetRef: ref }), ...(content && { url: content }) };
-    return <Cover medium={medium} fallback={<ImageOff className="size-5 text-muted-foreground" aria-hidden />} />;
+    return (
+      <Cover
+        medium={filmOf(film.metadata)}
+        fallback={<ImageOff className="size-5 text-muted-foreground" aria-hidden />}
+      />
+    );
   }
   return frame ? <Cover medium={pictureOf(frame.metadata)} fallback={empty} /> : empty;
 }

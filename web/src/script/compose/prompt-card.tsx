@@ -1,5 +1,6 @@
 import { ArrowRight, ChevronLeft, ChevronRight, Sparkles } from "lucide-react";
 import { useEffect } from "react";
+import { useConversationStore } from "../../agent/state/conversation-store.ts";
 import { PromptBox } from "../../canvas/prompt/prompt-box.tsx";
 import { useLibraryAssetCandidates } from "../../generation/library/use-library-references.ts";
 import { isEntityReady } from "../../lib/script/entities.ts";
@@ -176,6 +177,8 @@ function PromptEditor({ shot, onStep }: PromptEditorProps) {
 export function PromptCard({ shot, onStep }: PromptEditorProps) {
   const { t } = useTranslation();
   const { host, nodeId } = useStudio();
+  // It takes one prompt at a time.
+  const isAgentBusy = useConversationStore(({ phase }) => phase !== "idle");
   return (
     <section className="grid content-start gap-3 rounded-2xl border border-border bg-card p-4">
       <div className="grid gap-0.5">
@@ -185,10 +188,11 @@ export function PromptCard({ shot, onStep }: PromptEditorProps) {
             <Button
               variant="outline"
               size="sm"
+              loading={isAgentBusy}
               disabled={!HAS_AGENT_BRIDGE}
               onClick={() => composeWithDirector(host, nodeId)}
             >
-              <Sparkles aria-hidden />
+              {!isAgentBusy && <Sparkles aria-hidden />}
               {t("canvas.scriptCompose.aiComposeAll")}
             </Button>
           </span>

@@ -2,7 +2,8 @@ import { X } from "lucide-react";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { useStore } from "zustand";
 import { type Medium, useShownMedium } from "../../canvas/nodes/bodies/canvas-image.tsx";
-import { pictureOf } from "../../canvas/script/medium-of.ts";
+import { useCover } from "../../canvas/open/view/use-cover.ts";
+import { filmOf, pictureOf } from "../../canvas/script/medium-of.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import { Button } from "../../ui/controls/button.tsx";
 import { cn } from "../../ui/controls/cn.ts";
@@ -28,6 +29,8 @@ function frameMedium(frame: CanvasNode): Medium {
 
 function Film({ film, sequence }: { film: CanvasNode; sequence: Sequence }) {
   const { url, isMissing, onError } = useShownMedium(film.metadata);
+  // Between two films the screen would be black for a moment.
+  const first = useCover(filmOf(film.metadata));
   useEffect(() => {
     if (isMissing) sequence.skipFilm();
   }, [isMissing, sequence]);
@@ -38,6 +41,7 @@ function Film({ film, sequence }: { film: CanvasNode; sequence: Sequence }) {
       key={url}
       ref={sequence.attach}
       src={url}
+      poster={first || undefined}
       playsInline
       className="absolute inset-0 size-full object-contain"
       onError={onError}
@@ -123,13 +127,15 @@ export function ShotStage({ work, hasFrames, sequence, actions, tools }: ShotSta
           )}
         </div>
       )}
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: the same can be done with the button for it */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the same can be done with the buttons below */}
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the same */}
       <div
         className={cn(
           "dark overflow-hidden bg-black text-foreground",
           isFull ? "absolute inset-0" : "relative aspect-video w-full rounded-2xl",
         )}
         style={isFull ? undefined : { maxHeight: STAGE_HEIGHT }}
+        onClick={sequence.toggle}
         onDoubleClick={() => setFull(true)}
       >
         {film && <Film key={film.id} film={film} sequence={sequence} />}

@@ -64,10 +64,12 @@ interface PanelProps {
 }
 
 const Panel = ({ icon: Icon, title, hint, isBusy = false, children }: PanelProps) => (
-  // biome-ignore lint/a11y/noStaticElementInteractions: a double click on the picture is not meant for what covers it
+  // biome-ignore lint/a11y/useKeyWithClickEvents: the same
+  // biome-ignore lint/a11y/noStaticElementInteractions: what is pressed here is not meant for the picture below
   <div
     role={isBusy ? "status" : undefined}
     className="absolute inset-0 flex flex-col items-center justify-center gap-2 overflow-y-auto bg-neutral-900/92 p-6 text-center"
+    onClick={(event) => event.stopPropagation()}
     onDoubleClick={(event) => event.stopPropagation()}
   >
     <Icon
