@@ -106,16 +106,17 @@ test("a stopped task leaves nothing behind, at whichever step it is stopped", as
 });
 
 test("clean-up spares what is leased, referred to or just stored", async () => {
-  const [leased, node, log, aside, fresh, unused] = await Promise.all([
+  const [leased, node, source, log, aside, fresh, unused] = await Promise.all([
     uploadRemoteImage(picture, run()),
-    ...Array.from({ length: 5 }, () => uploadImage(picture)),
+    ...Array.from({ length: 6 }, () => uploadImage(picture)),
   ]);
-  markImagesPlaced([leased, node, log, aside, unused]);
+  markImagesPlaced([leased, node, source, log, aside, unused]);
   await pageStore("image_generation_logs").set("l", { deep: [{ storageKey: log?.storageKey }] });
   await appState.set("other:unreadable", `{"storageKey":"${aside?.storageKey}"`);
   await pageStore<unknown>("app_state").set("other:record", { models: [] });
-  const kept = [leased, node, log, aside, fresh].map((stored) => stored?.storageKey).sort();
-  await cleanupUnusedImages({ nodes: [{ metadata: node }] });
+  const kept = [leased, node, source, log, aside, fresh].map((stored) => stored?.storageKey).sort();
+  const references = [source?.storageKey, "https://pictures.invalid/a.png"];
+  await cleanupUnusedImages({ nodes: [{ metadata: { ...node, references } }] });
   expect((await images.keys()).sort()).toEqual(kept);
   expect(await resolveImageUrl(unused?.storageKey, "gone")).toBe("gone");
 

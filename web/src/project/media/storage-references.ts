@@ -28,6 +28,9 @@ export function readStorageReferences(): Record<string, unknown> | undefined {
   return held;
 }
 
+const STORAGE_KEY = /\b(?:image|video|audio|file|glb):[\w-]{21}/g;
+const KEY_ALONE = new RegExp(`^${STORAGE_KEY.source}$`);
+
 function collect(root: unknown, accept: (key: string) => boolean, keys: Set<string>): Set<string> {
   const seen = new Set<object>();
   const waiting: unknown[] = [root];
@@ -39,6 +42,9 @@ function collect(root: unknown, accept: (key: string) => boolean, keys: Set<stri
     if ("storageKey" in value && typeof value.storageKey === "string" && accept(value.storageKey)) {
       keys.add(value.storageKey);
     }
+    // What a result was made from, it names by the key alone. Without that it couldn't be made again.
+    const named = "references" in value && Array.isArray(value.references) ? value.references : [];
+    for (const key of named) if (typeof key === "string" && KEY_ALONE.test(key) && accept(key)) keys.add(key);
     for (const field of Object.values(value)) if (typeof field === "object") waiting.push(field);
   }
   return keys;
@@ -58,7 +64,6 @@ export async function collectGenerationLogStorageKeys(keys = new Set<string>()):
   return keys;
 }
 
-const STORAGE_KEY = /\b(?:image|video|audio|file|glb):[\w-]{21}/g;
 /** Known better from their stores: the texts lag behind. */
 const LIVE_TEXTS: readonly string[] = [CANVAS_STORE_KEY, LIBRARY_STORE_KEY];
 
