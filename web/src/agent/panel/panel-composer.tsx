@@ -1,10 +1,10 @@
-import { useMemo } from "react";
+import { useEffect, useMemo, useRef } from "react";
 import { canvasHost } from "../../canvas/open/canvas-host.ts";
-import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
+import { useSettingsTrip } from "../../generation/config/settings-trip.ts";
 import type { ComposerReference } from "../../project/graph/references.ts";
 import { Button } from "../../ui/controls/button.tsx";
 import { notify } from "../../ui/controls/notify.tsx";
-import { useTranslation } from "../../ui/i18n/runtime.ts";
+import { translate, useTranslation } from "../../ui/i18n/runtime.ts";
 import { AgentComposer } from "../composer/agent-composer.tsx";
 import type { ComposerMentions } from "../composer/composer-text.tsx";
 import { namedReferences, offerReferences, referenceMarker } from "../composer/composer-value.ts";
@@ -31,6 +31,17 @@ export function PanelComposer({ canvasId, controller }: { canvasId: string; cont
   const approvalMode = useAgentPanelStore((state) => state.approvalMode);
   const commands = useSkillCommands();
 
+  const composer = useRef<{ focus(): void }>(null);
+  const goToSettings = useSettingsTrip(() => composer.current?.focus());
+  // A prompt that was refused for want of a model can go now: the complaint must not stay.
+  useEffect(() => {
+    if (!missing) return;
+    return () => {
+      const { error } = useConversationStore.getState();
+      if (error === translate(missing)) useConversationStore.setState({ error: "" });
+    };
+  }, [missing]);
+
   const { text, attachments, references } = draft;
   const mentions = useMemo(
     (): ComposerMentions => ({
@@ -44,7 +55,14 @@ export function PanelComposer({ canvasId, controller }: { canvasId: string; cont
     [canvasId, text, references, change],
   );
 
-  const hint = missing && <MissingModel reason={t(missing)} isGeneral={missing === "agent.pi.notConfigured"} />;
+  const hint = missing && (
+    <p className="rounded-2xl border border-border bg-card px-3.5 py-3 text-[13px] text-muted-foreground leading-relaxed">
+      {missing === "agent.pi.notConfigured" ? t("agent.pi.configureHint") : t(missing)}{" "}
+      <Button variant="link" className="h-auto px-0 text-[13px] underline" onClick={() => goToSettings(true)}>
+        {t("agent.pi.openSettings")}
+      </Button>
+    </p>
+  );
   // What was written before, here or on another page, stays in sight.
   if (hint && !text && attachments.length === 0) return <div className="px-3 pb-3">{hint}</div>;
 
@@ -71,6 +89,7 @@ export function PanelComposer({ canvasId, controller }: { canvasId: string; cont
     <div className="px-3 pb-3">
       {hint && <div className="mb-2">{hint}</div>}
       <AgentComposer
+        ref={composer}
         prompt={text}
         onPromptChange={(next) => change(() => ({ text: next }))}
         attachments={attachments}
@@ -90,18 +109,5 @@ export function PanelComposer({ canvasId, controller }: { canvasId: string; cont
         onFocus={controller.prepare}
       />
     </div>
-  );
-}
-
-function MissingModel({ reason, isGeneral }: { reason: string; isGeneral: boolean }) {
-  const { t } = useTranslation();
-  const openSettings = useAiConfigStore((state) => state.openConfigDialog);
-  return (
-    <p className="rounded-2xl border border-border bg-card px-3.5 py-3 text-[13px] text-muted-foreground leading-relaxed">
-      {isGeneral ? t("agent.pi.configureHint") : reason}{" "}
-      <Button variant="link" className="h-auto px-0 text-[13px] underline" onClick={() => openSettings(true)}>
-        {t("agent.pi.openSettings")}
-      </Button>
-    </p>
   );
 }

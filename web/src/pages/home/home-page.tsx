@@ -5,7 +5,7 @@ import { AgentComposer } from "../../agent/composer/agent-composer.tsx";
 import { useAgentModel } from "../../agent/model-source/agent-model.ts";
 import { useSkillCommands } from "../../agent/skills/use-skill-commands.ts";
 import { toPromptAttachment } from "../../agent/state/prompt-attachment.ts";
-import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
+import { useSettingsTrip } from "../../generation/config/settings-trip.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { Button } from "../../ui/controls/button.tsx";
 import { InlineNotice } from "../../ui/controls/inline-notice.tsx";
@@ -65,7 +65,7 @@ export function HomePage() {
           <p className="mt-2 text-balance text-muted-foreground">{t("composer.subtitle")}</p>
         </header>
         <div className="flex flex-col gap-2.5">
-          <Obstacles />
+          <Obstacles onReturn={focusText} />
           <AgentComposer
             ref={composer}
             roomy
@@ -105,13 +105,13 @@ export function HomePage() {
 }
 
 /** What has to be put right before anything can be made. */
-function Obstacles() {
+function Obstacles({ onReturn }: { onReturn: () => void }) {
   const { t } = useTranslation();
   const { missing } = useAgentModel();
   const isSpoilt = useProjectStore(
     ({ hydrationStatus }) => hydrationStatus === "degraded" || hydrationStatus === "error",
   );
-  const openSettings = useAiConfigStore((state) => state.openConfigDialog);
+  const openSettings = useSettingsTrip(onReturn);
   return (
     <>
       {HAS_AGENT_BRIDGE && missing && (

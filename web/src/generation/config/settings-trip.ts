@@ -1,0 +1,21 @@
+import { useEffect, useRef } from "react";
+import { useAiConfigStore } from "./ai-config-store.ts";
+
+/**
+ * Opens the settings and says when the user is back. What sent him there is often gone by then, a notice with its
+ * link, so that the focus has to go on elsewhere.
+ */
+export function useSettingsTrip(onReturn: () => void): (promptContinue: boolean) => void {
+  const isOpen = useAiConfigStore((state) => state.isConfigOpen);
+  const isAway = useRef(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each return.
+  useEffect(() => {
+    if (isOpen || !isAway.current) return;
+    isAway.current = false;
+    onReturn();
+  }, [isOpen]);
+  return (promptContinue) => {
+    isAway.current = true;
+    useAiConfigStore.getState().openConfigDialog(promptContinue);
+  };
+}
