@@ -1,9 +1,7 @@
 import { lazy, Suspense, useEffect, useState } from "react";
-import { createBrowserRouter, createHashRouter, Navigate, type RouteObject, useParams } from "react-router";
+import { createBrowserRouter, createHashRouter, Navigate, Outlet, type RouteObject, useParams } from "react-router";
 import { AgentToggle } from "../agent/panel/agent-toggle.tsx";
 import { HomePage } from "../pages/home/home-page.tsx";
-import { ProjectPage } from "../pages/projects/project-page.tsx";
-import { ProjectsPage } from "../pages/projects/projects-page.tsx";
 import { findProjectById } from "../project/store/project-records.ts";
 import { useProjectStore } from "../project/store/project-store.ts";
 import { useTranslation } from "../ui/i18n/runtime.ts";
@@ -15,6 +13,10 @@ import { NotFoundPage } from "./layout/not-found-page.tsx";
 
 const CanvasPage = lazy(async () => ({ default: (await import("../canvas/page/canvas-page.tsx")).CanvasPage }));
 const SkillsPage = lazy(async () => ({ default: (await import("../pages/skills/skills-page.tsx")).SkillsPage }));
+const ProjectPage = lazy(async () => ({ default: (await import("../pages/projects/project-page.tsx")).ProjectPage }));
+const ProjectsPage = lazy(async () => ({
+  default: (await import("../pages/projects/projects-page.tsx")).ProjectsPage,
+}));
 /** The gallery of controls; the condition keeps it out of the build. */
 const KitPage = import.meta.env.DEV
   ? lazy(async () => ({ default: (await import("./kit-page/kit-page.tsx")).KitPage }))
@@ -53,15 +55,17 @@ const routes: RouteObject[] = [
     children: [
       { path: "/", element: <HomePage /> },
       {
-        path: "/skills",
         element: (
           <Suspense>
-            <SkillsPage />
+            <Outlet />
           </Suspense>
         ),
+        children: [
+          { path: "/skills", element: <SkillsPage /> },
+          { path: "/projects", element: <ProjectsPage /> },
+          { path: "/projects/:projectId", element: <ProjectRoute /> },
+        ],
       },
-      { path: "/projects", element: <ProjectsPage /> },
-      { path: "/projects/:projectId", element: <ProjectRoute /> },
       { path: "/canvas/:projectId/:canvasId", element: <CanvasRoute /> },
       { path: "/canvas/:projectId", element: <CanvasProjectRedirect /> },
       ...(KitPage ? [{ path: "/kit", element: <KitPage /> }] : []),
