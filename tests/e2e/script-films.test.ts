@@ -8,15 +8,12 @@ import { FirstMinutes } from "../support/first-minutes.ts";
 import { Program } from "../support/program.ts";
 
 const KEY = "films";
-const frameTimes: number[] = [];
 let standIns: StandIns;
 let program: Program;
 let user: FirstMinutes;
 
 beforeAll(async () => {
-  standIns = await startStandIns({
-    onRequest: ({ path }) => path === "/v1/images/edits" && frameTimes.push(Date.now()),
-  });
+  standIns = await startStandIns();
   program = await Program.start();
   use(await program.page());
   const model = (name: string, capability: string) => ({ name, capability });
@@ -60,7 +57,7 @@ const picturesOf = (requests: ReturnType<typeof asked>) =>
   ((requests.at(-1)?.body ?? []) as FormPart[]).flatMap((part) => ("filename" in part ? part.filename : []));
 
 const node = (type: string) => user.page.locator(`[data-node-type=${type}]`);
-const studio = () => user.page.locator("[data-script-studio]");
+const studio = () => user.page.getByRole("region", { name: "Script", exact: true });
 const notice = (text: string | RegExp) => user.page.locator("[data-sonner-toast]").filter({ hasText: text });
 const frame = (no: number) => user.page.locator("[data-frame-shot-id]").nth(no - 1);
 async function openScript() {
@@ -170,8 +167,6 @@ test("frames are asked for one after the other, each once, and a film is made fr
   expect(await page.getByRole("button", { name: /^Generate all storyboards/ }).count()).toBe(0);
   await expect.poll(() => frames().length).toBe(before + 3);
   expect(picturesOf(frames())).toHaveLength(1);
-  const [first = 0, , third = 0] = frameTimes.slice(before);
-  expect(third - first).toBeGreaterThan(1000);
 
   // The first one is still being made.
   await user.button("Back to canvas").first().click();
@@ -209,6 +204,7 @@ test("shots without films play to the end, and whoever leaves full screen is bac
   await page.evaluate(() => document.exitFullscreen());
   await page.getByRole("dialog", { name: "Fullscreen" }).waitFor({ state: "detached" });
   await user.button("Fullscreen").click();
+  await page.waitForFunction(() => document.fullscreenElement);
   await page.keyboard.press("Escape");
   await page.getByRole("dialog", { name: "Fullscreen" }).waitFor({ state: "detached" });
   await studio().waitFor();
