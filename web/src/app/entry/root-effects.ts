@@ -7,6 +7,7 @@ import { useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
 import { startPlugins } from "../../plugins/start.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { directImport } from "./direct-import.tsx";
+import { keepRoomForCanvas } from "./room-for-canvas.ts";
 import { showSaveNotices } from "./save-notices.ts";
 
 /** What belongs to the page as a whole and to no screen. */
@@ -20,6 +21,7 @@ export function useRootEffects() {
     void directImport.ask();
   }, []);
   useEffect(() => showSaveNotices(useProjectStore), []);
+  useEffect(() => keepRoomForCanvas(), []);
   useEffect(() => followEntityRefs(), []);
   useEffect(() => followLibrary(), []);
   useEffect(() => startPlugins(), []);

@@ -1,6 +1,7 @@
 import { create } from "zustand";
 
 const KEY = "canvas-resources-open";
+export const PANEL_WIDTH = 320;
 
 export type ResourcesTab = "canvas" | "assets";
 interface ResourcesPanelState {

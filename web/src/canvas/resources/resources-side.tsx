@@ -1,11 +1,10 @@
 import { type CSSProperties, lazy, type ReactNode, Suspense, useEffect, useState } from "react";
 import { cn } from "../../ui/controls/cn.ts";
-import { useResourcesPanelStore } from "./panel-store.ts";
+import { PANEL_WIDTH, useResourcesPanelStore } from "./panel-store.ts";
 
 const ResourcesPanel = lazy(() => import("./resources-panel.tsx"));
 
 const SLIDE_MS = 280;
-export const PANEL_WIDTH = 320;
 
 /** What stands over the canvas makes room by this variable. */
 export const useRoomForResources = (): CSSProperties =>
