@@ -88,11 +88,21 @@ export function ShotsStep() {
   const { t } = useTranslation();
   const { script, shot, update, selectShot } = useStudio();
   const { shots, status } = script.output;
+  const inspector = useRef<HTMLDivElement>(null);
+  const added = useRef("");
   const add = () => {
     const shotId = `shot_${randomId(8)}`;
+    added.current = shotId;
     update(addShot(shotId));
     selectShot(shotId);
   };
+  const shownId = shot?.shotId;
+  // A new shot can be written at once.
+  useEffect(() => {
+    if (!shownId || shownId !== added.current) return;
+    added.current = "";
+    inspector.current?.querySelector<HTMLElement>("[role=textbox]")?.focus();
+  }, [shownId]);
   const button = (
     <Button onClick={add}>
       <Plus aria-hidden />
@@ -126,7 +136,9 @@ export function ShotsStep() {
       <FailureNotice />
       <div className="grid items-start gap-4 lg:grid-cols-[minmax(0,1fr)_minmax(400px,480px)]">
         <ShotList />
-        <div className="lg:sticky lg:top-0">{shot && <ShotInspector shot={shot} />}</div>
+        <div ref={inspector} className="lg:sticky lg:top-0">
+          {shot && <ShotInspector shot={shot} />}
+        </div>
       </div>
     </div>
   );
