@@ -132,7 +132,7 @@ function PromptEditor({ shot, onStep }: PromptEditorProps) {
         references={NO_REFERENCES}
         assetCandidates={candidates}
         placeholder={t("canvas.scriptCompose.cardTitle")}
-        className={cn("max-h-[46vh] min-h-56 rounded-lg px-3 py-2 leading-relaxed", FIELD)}
+        className={cn("max-h-[50vh] min-h-[max(14rem,34vh)] rounded-lg px-3 py-2 leading-relaxed", FIELD)}
       />
       <div className="flex flex-wrap items-center gap-2">
         <Button

@@ -1,7 +1,6 @@
 import type { ReactNode } from "react";
 import { ModelPicker } from "../../canvas/models/model-picker.tsx";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
-import { isAiConfigReady } from "../../generation/config/model-config.ts";
 import type { AiConfig, ModelRef } from "../../types/ai-config.ts";
 import { Button } from "../../ui/controls/button.tsx";
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogTitle } from "../../ui/controls/dialog.tsx";
@@ -45,7 +44,8 @@ export function SettingsDialog(props: SettingsDialogProps) {
             {t("common.cancel")}
           </Button>
           <Button
-            disabled={!isAiConfigReady(config, config.model, capability)}
+            // Without a key, what is started leads to the place where it is entered.
+            disabled={!config.model}
             onClick={() => {
               onClose();
               onConfirm();

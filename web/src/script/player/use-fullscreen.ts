@@ -58,7 +58,6 @@ export function useFullscreen(
       { signal, capture: true },
     );
     // What lies below can't be seen, so the focus stays here.
-    const before = document.activeElement;
     element.focus();
     document.addEventListener(
       "focusin",
@@ -72,7 +71,6 @@ export function useFullscreen(
       clearTimeout(hiding);
       setActive(true);
       leave();
-      if (before instanceof HTMLElement) before.focus();
     };
   }, [isOpen, target, sequence]);
   return isActive;
