@@ -24,3 +24,13 @@ test("the default model goes to who gets a first key, and stays with who loses o
   change(channel("a", "", "x"), channel("d", "key"));
   expect(change(channel("a", "", "x"), channel("d", "key", "w"))).toBe("d::w");
 });
+
+test("films are made with a model that the service knows, as soon as one is chosen", () => {
+  const [fresh] = DEFAULT_AI_CONFIG.channels;
+  if (!fresh) throw new Error("no channel");
+  const keyed = applyChannelList(DEFAULT_AI_CONFIG, [{ ...fresh, apiKey: "key" }]);
+  expect(keyed.videoModel).toBe(DEFAULT_AI_CONFIG.videoModel);
+  const models = [...fresh.models, { name: "sora-2", capability: "video" as const }];
+  const both = applyChannelList(keyed, [{ ...fresh, apiKey: "key", models }]);
+  expect(both).toMatchObject({ videoModel: "default::sora-2", imageModel: DEFAULT_AI_CONFIG.imageModel });
+});

@@ -1,5 +1,7 @@
-import { isAiConfigReady, listModelRefs } from "../../../generation/config/model-config.ts";
+import { DEFAULT_AI_CONFIG } from "../../../generation/config/defaults.ts";
+import { findChannelAndModel, isAiConfigReady, listModelRefs } from "../../../generation/config/model-config.ts";
 import { listAllModelRefs, sanitizeModelRef } from "../../../generation/config/model-refs.ts";
+import { resolveModelRoute } from "../../../generation/config/model-routes.ts";
 import type { AiConfig, Channel, ModelCapability, ModelRef } from "../../../types/ai-config.ts";
 
 /** The old choice while its model is there, else the first one that makes the same. */
@@ -7,6 +9,14 @@ export function pickChannelModel(config: AiConfig, capability: ModelCapability, 
   const refs = listModelRefs(config, capability);
   const kept = sanitizeModelRef(old, config.channels);
   return refs.includes(kept) ? kept : (refs[0] ?? "");
+}
+
+/** The film model that nobody has chosen: the service for which a fresh installation names it doesn't know it. */
+function isPlaceholder(config: AiConfig, ref: ModelRef): boolean {
+  const found = ref === DEFAULT_AI_CONFIG.videoModel && findChannelAndModel(config, ref);
+  if (!found) return false;
+  const { channel, model } = found;
+  return resolveModelRoute({ ...channel, model: model.name, userCapability: "video" }).confidence === "unknown";
 }
 
 /**
@@ -26,7 +36,7 @@ export function applyChannelList(config: AiConfig, channels: Channel[]): AiConfi
   const pick = (capability: ModelCapability, old: ModelRef) => {
     const model = pickChannelModel(next, capability, old);
     const isReadyIn = (one: AiConfig, ref: ModelRef) =>
-      listModelRefs(one, capability).includes(ref) && isAiConfigReady(one, ref, capability);
+      listModelRefs(one, capability).includes(ref) && isAiConfigReady(one, ref, capability) && !isPlaceholder(one, ref);
     if (isReadyIn(next, model)) return model;
     const isGone = model !== sanitizeModelRef(old, channels);
     const moved = listModelRefs(next, capability).find(
