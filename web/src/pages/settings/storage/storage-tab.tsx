@@ -21,6 +21,9 @@ const STORE_LABELS: Readonly<Record<string, MessageKey>> = {
   image_generation_logs: "config.localStorage.stores.imageLogs",
   video_generation_logs: "config.localStorage.stores.videoLogs",
   agent_chat_messages: "config.localStorage.stores.agentMessages",
+  ai_preferences: "config.localStorage.stores.aiPreferences",
+  managed_catalog: "config.localStorage.stores.managedCatalog",
+  model_catalog: "config.localStorage.stores.modelCatalog",
   prompt_cache: "config.localStorage.stores.promptCache",
 };
 

@@ -117,6 +117,9 @@ export const config: Texts<typeof zh> = {
       videoLogs: "Video history",
       agentMessages: "Agent messages",
       promptCache: "Prompt cache",
+      aiPreferences: "Model source preferences",
+      managedCatalog: "Plan models",
+      modelCatalog: "Model catalog",
     },
   },
   channels: {

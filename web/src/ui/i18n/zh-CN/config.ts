@@ -113,6 +113,9 @@ export const config = {
       videoLogs: "视频记录",
       agentMessages: "Agent 消息",
       promptCache: "提示词缓存",
+      aiPreferences: "模型来源偏好",
+      managedCatalog: "套餐模型",
+      modelCatalog: "模型目录",
     },
   },
   channels: {
