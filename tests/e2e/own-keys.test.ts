@@ -120,7 +120,10 @@ test("a script out of a settings file makes the picture, in place of a request",
     webdav: {},
   };
   const buffer = Buffer.from(JSON.stringify(file));
-  await page.locator("input[type=file]").setInputFiles({ name: "a.json", mimeType: "application/json", buffer });
+  await page
+    .getByRole("dialog")
+    .locator("input[type=file]")
+    .setInputFiles({ name: "a.json", mimeType: "application/json", buffer });
   await page.getByText("Settings and preferences imported").waitFor();
   await button("Close").click();
 

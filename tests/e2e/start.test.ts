@@ -12,9 +12,11 @@ test("where its own folder can't be made, the program says so and starts", async
     await writeFile(folder, "");
 
     const restarted = program.restart();
-    const box = await vi.waitFor(() => program.dialog("Agent 会话目录初始化失败"), 20_000);
-    expect(await box.innerText("body")).toContain("应用仍会继续启动");
-    await box.getByRole("button").click();
+    for (const title of ["Skill 初始化失败", "Agent 会话目录初始化失败"]) {
+      const box = await vi.waitFor(() => program.dialog(title), 20_000);
+      expect(await box.innerText("body")).toContain("应用仍会继续启动");
+      await box.getByRole("button").click();
+    }
     expect(await (await restarted).evaluate(() => typeof window.lumavane)).toBe("object");
   } finally {
     await program.dispose();
