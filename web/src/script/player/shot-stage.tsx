@@ -80,7 +80,9 @@ export function ShotStage({ work, hasFrames, sequence, actions, tools }: ShotSta
 
   const leaving = (run: () => void) => () => {
     setFull(false);
-    run();
+    // Until then a dialog could not take the focus.
+    if (document.fullscreenElement) void document.exitFullscreen().then(run, run);
+    else run();
   };
   const own: StageActions = {
     generateFilm: leaving(actions.generateFilm),
