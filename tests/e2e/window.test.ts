@@ -13,14 +13,15 @@ describe("the program's window", () => {
   test("shows the page on its own origin, in Chinese, dark, with a blank title", async () => {
     const page = await program.page();
     expect(page.url()).toBe("http://app.lumavane.localhost/");
-    const seen = await page.evaluate(() => ({
-      secure: isSecureContext,
-      language: document.documentElement.lang,
-      theme: document.documentElement.className,
-      title: document.title,
-      bridge: Object.isFrozen(window.lumavane),
-    }));
-    expect(seen).toEqual({ secure: true, language: "zh-CN", theme: "dark", title: "\u200b", bridge: true });
+    const look = () =>
+      page.evaluate(() => ({
+        secure: isSecureContext,
+        language: document.documentElement.lang,
+        theme: document.documentElement.className,
+        title: document.title,
+        bridge: Object.isFrozen(window.lumavane),
+      }));
+    await expect.poll(look).toEqual({ secure: true, language: "zh-CN", theme: "dark", title: "\u200b", bridge: true });
   });
 
   test("is light or dark before the page's own code runs", async () => {
