@@ -12,6 +12,8 @@ export function ShortcutHelpDialog({ open, onOpenChange }: { open: boolean; onOp
     [`Shift / Cmd + ${t("canvas.shortcut.click")}`, t("canvas.shortcut.addSelection")],
     ["Ctrl / Cmd + C / V", t("canvas.shortcut.copyPasteNodes")],
     ["Delete / Backspace", t("canvas.shortcut.delete")],
+    ["Ctrl / Cmd + Z", t("canvas.undo")],
+    ["Ctrl / Cmd + Shift + Z", t("canvas.redo")],
   ];
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
