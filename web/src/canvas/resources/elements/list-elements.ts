@@ -66,7 +66,7 @@ export function elementSummary({ type, metadata }: CanvasNode): string {
     return translate("canvas.scriptNode.shotsCount", { count: script?.output?.shots?.length ?? 0 });
   const empty = EMPTY[type];
   if (!empty) return getNodeTypeDefinition(type)?.title ?? type;
-  if (!content) return translate(empty);
+  if (!content) return translate(metadata.status === "loading" ? "canvas.node.generating" : empty);
   const isSized = type !== "audio" && naturalWidth && naturalHeight;
   return isSized ? `${naturalWidth} × ${naturalHeight}` : translate("canvas.node.statusReady");
 }
