@@ -25,18 +25,29 @@ export const coverKey = ({ assetRef, url = "" }: Coverable): string => (assetRef
 const covers = new Map<string, Promise<string>>();
 /** Those that are done: a row that comes back into view shows at once. */
 const finished = new Map<string, string>();
-const waiting: (() => void)[] = [];
+/** A list asks for all that it shows within this time. */
+const TOGETHER = 200;
+const waiting: { asked: number; go: () => void }[] = [];
 let running = 0;
 
-/** Whoever asked last is served first: that is what the user looks at now. */
+/** What the user looks at now comes first, from the top down; what he has left behind comes later. */
+function nextTurn(): void {
+  const newest = waiting.at(-1)?.asked ?? 0;
+  const [next] = waiting.splice(
+    waiting.findIndex(({ asked }) => newest - asked < TOGETHER),
+    1,
+  );
+  next?.go();
+}
+
 async function inTurn<T>(work: () => Promise<T>): Promise<T> {
-  if (running >= AT_ONCE) await new Promise<void>((go) => waiting.push(go));
+  if (running >= AT_ONCE) await new Promise<void>((go) => waiting.push({ asked: performance.now(), go }));
   running += 1;
   try {
     return await work();
   } finally {
     running -= 1;
-    waiting.pop()?.();
+    nextTurn();
   }
 }
 
