@@ -46,6 +46,10 @@ function chat(request: StandInRequest): StandInReply {
   const { refuse, pause, calls, tokens, ...spoken } = nextScene(request);
   if (refuse) return refusal(refuse);
   const pieces = piecesOf(spoken);
+  if (fieldOf(request.body, "stream") === false) {
+    const message = { role: "assistant", content: pieces.join("") };
+    return { pause, body: { choices: [{ index: 0, message, finish_reason: "stop" }] } };
+  }
   const chunk = (delta: unknown, finish_reason: string | null = null) =>
     event({ choices: [{ index: 0, delta, finish_reason }] });
   const tool_calls = calls.map(({ name, args }, index) => ({

@@ -54,7 +54,7 @@ function Actions({ account }: { account: PageAccountState }) {
   const { t } = useTranslation();
   const { refresh, openAccountPage, signOut } = useAccountStore.getState();
   return (
-    <div className="flex flex-wrap gap-2">
+    <div className="flex flex-wrap gap-2 px-1">
       <Button variant="outline" onClick={() => void openAccountPage()}>
         {t("config.account.manage")}
       </Button>

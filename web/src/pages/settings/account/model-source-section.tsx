@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { useAiConfigStore } from "../../../generation/config/ai-config-store.ts";
 import { getCredentialMode } from "../../../generation/config/model-config.ts";
-import { useAccountStore } from "../../../generation/sources/account-store.ts";
+import { shownSnapshot, useAccountStore } from "../../../generation/sources/account-store.ts";
 import type { CredentialMode } from "../../../types/ai-config.ts";
 import { cn } from "../../../ui/controls/cn.ts";
 import { FOCUS_RING } from "../../../ui/controls/focus.ts";
@@ -20,10 +20,12 @@ export function ModelSourceSection() {
   const { t } = useTranslation();
   const config = useAiConfigStore((state) => state.config);
   const hasGateway = window.lumavane?.managedModels !== undefined;
-  const isSignedIn = useAccountStore(({ account }) => account.state === "ready");
+  const isReady = useAccountStore(({ account }) => account.state === "ready");
+  // Who is signed in already isn't told to sign in while his account is read anew.
+  const isSignedIn = useAccountStore(({ account }) => shownSnapshot(account) !== null);
   const [isRunning, setRunning] = useState(false);
   const [notice, setNotice] = useState<MessageKey>();
-  const isOffered = hasGateway && isSignedIn;
+  const isOffered = hasGateway && isReady;
 
   const choose = async (scope: Scope, mode: CredentialMode) => {
     setNotice(undefined);
@@ -58,7 +60,7 @@ export function ModelSourceSection() {
             <span className="text-muted-foreground text-xs leading-relaxed">
               {t(`config.credentialMode.${mode}Description`)}
             </span>
-            {mode === "lumavane" && !isOffered && (
+            {mode === "lumavane" && !(hasGateway && isSignedIn) && (
               <span className="text-warning text-xs leading-relaxed">
                 {t(hasGateway ? "config.credentialMode.accountRequired" : "config.credentialMode.desktopOnly")}
               </span>
