@@ -8,7 +8,7 @@ import { openContextMenu } from "../open/gestures/context-menu.ts";
 import { listenToHover } from "../open/gestures/hover.ts";
 import { OWN_INPUT, pressSurface } from "../open/gestures/press.ts";
 import { listenToWheel } from "../open/gestures/wheel.ts";
-import { revealOpenedPanels } from "../open/view/reveal-panel.ts";
+import { panelKeeper, revealOpenedPanels } from "../open/view/reveal-panel.ts";
 import { createConnectionLayer } from "./connection-layer.ts";
 import { drawGrid } from "./grid.ts";
 import { NodeFrames } from "./node-frames.tsx";
@@ -59,9 +59,14 @@ export function CanvasSurface({ Frame, onDropFiles, children }: CanvasSurfacePro
     measure();
     draw();
     showTool();
-    const resized = new ResizeObserver(measure);
+    const panel = panelKeeper(canvas);
+    const resized = new ResizeObserver(() => {
+      measure();
+      panel.resized();
+    });
     resized.observe(root);
     const stop = [
+      panel.stop,
       camera.subscribe(draw),
       frames.mount(farLayer as HTMLElement),
       createConnectionLayer(board, camera, frames, derived).mount(svg as unknown as SVGSVGElement),

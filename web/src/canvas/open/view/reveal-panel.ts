@@ -70,3 +70,25 @@ export function revealOpenedPanels(canvas: OpenCanvas): () => void {
     unlisten();
   };
 }
+
+/** Tells of a new size of the surface: an open panel stays whole, unless its node is out of sight by then. */
+export function panelKeeper(canvas: OpenCanvas): { resized(): void; stop(): void } {
+  const { board, camera } = canvas;
+  let timer = 0;
+  return {
+    resized() {
+      clearTimeout(timer);
+      const view = camera.get();
+      timer = Number(
+        setTimeout(() => {
+          const { dialogNodeId, editor } = board.getState();
+          const node = dialogNodeId && board.node(dialogNodeId);
+          if (!node || editor || camera.get() !== view) return;
+          const middle = view.x + (node.position.x + node.width / 2) * view.k;
+          if (middle > 0 && middle < camera.surface().width) revealPanel(canvas, node.id);
+        }, REVEAL_MS),
+      );
+    },
+    stop: () => clearTimeout(timer),
+  };
+}
