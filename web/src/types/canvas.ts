@@ -151,6 +151,8 @@ export interface Canvas {
   backgroundMode: BackgroundMode;
   showImageInfo: boolean;
   viewport: Viewport;
+  /** What this canvas was made from, newest first: by that, machines know whose version is the later one. */
+  versions?: string[];
 }
 
 export interface Project {
@@ -164,6 +166,10 @@ export interface Project {
   canvases: Canvas[];
   /** The project's folder on disk, once the host has made it. */
   workspacePath?: string;
+  /** The same as a canvas's, for the project's own fields. */
+  versions?: string[];
+  /** By their ids, the `versions` of canvases that the user has deleted, so that they don't come back from elsewhere. */
+  deletedCanvases?: Record<string, string[]>;
 }
 
 /** What the agent sees of an open canvas, and what lists of operations are applied to. */

@@ -1,0 +1,181 @@
+import { expect, test } from "vitest";
+import { randomFrom } from "../generation/tasks/played-day.ts";
+import { createCanvasRecord, createProjectRecord } from "../project/store/project-records.ts";
+import type { Canvas, CanvasNode, NodeMetadata, Project } from "../types/canvas.ts";
+import type { ScriptEntity } from "../types/script.ts";
+import { mergeEntities, mergeProjects, mergeRecords, stampProjects } from "./merge.ts";
+import { playMachines } from "./played-machines.ts";
+import { canvasContent, joinedVersions, projectContent } from "./versions.ts";
+
+const files = { sha256Of: () => undefined };
+
+const contentsOf = (projects: readonly Project[]): string[] =>
+  projects
+    .flatMap((project) => [
+      `${project.id} ${projectContent(project)}`,
+      ...project.canvases.map((canvas) => `${canvas.id} ${canvasContent(canvas, project.id, files)}`),
+    ])
+    .sort();
+
+/** Answers what went wrong, if anything. */
+function play(seed: number, count: number): string | undefined {
+  const { world, machines } = playMachines(randomFrom(seed), count);
+  for (const machine of machines) {
+    machine.kill();
+    while (machine.runs.size > 0) machine.finishRun();
+  }
+  for (let round = 0; round < 3; round++) for (const machine of machines) machine.sync();
+  const texts = machines.map(({ projects }) => JSON.stringify(projects));
+  const lost = [...world.words].filter((word) => texts.some((text) => !text.includes(`"${word}"`)));
+  if (lost.length > 0) return `lost ${lost}`;
+  const contents = machines.map(({ projects }) => contentsOf(projects).join("\n"));
+  if (new Set(contents).size > 1) return "machines differ";
+  const before = machines.map(({ projects }) => projects);
+  for (const machine of machines) machine.sync();
+  const isChanged = machines.some(({ projects }, index) => projects !== before[index]);
+  return isChanged ? "a fourth round changes something" : undefined;
+}
+
+test("machines that work and sync in any order lose no edit, and become equal", () => {
+  const seed = Number(import.meta.env.VITE_SEED ?? Date.now() % 1_000_000);
+  const plays = Number(import.meta.env.VITE_PLAYS ?? 150);
+  console.log(`VITE_SEED=${seed}`);
+  const faults: string[] = [];
+  for (let index = 0; index < plays; index++) {
+    for (const count of [2, 3]) {
+      let fault: string | undefined;
+      try {
+        fault = play(seed + index, count);
+      } catch (error) {
+        fault = String(error);
+      }
+      if (fault) faults.push(`VITE_SEED=${seed + index}, ${count} machines: ${fault}`);
+    }
+  }
+  expect(faults).toEqual([]);
+});
+
+const at = (hour: number) => new Date(Date.UTC(2026, 0, 1, hour)).toISOString();
+const nodeOf = (id: string, metadata: NodeMetadata = {}): CanvasNode => ({
+  id,
+  type: "image",
+  title: id,
+  position: { x: 0, y: 0 },
+  width: 1,
+  height: 1,
+  metadata,
+});
+const canvasOf = (nodes: CanvasNode[], fields: Partial<Canvas> = {}): Canvas => ({
+  ...createCanvasRecord("Board", at(0)),
+  id: "canvas",
+  nodes,
+  ...fields,
+});
+const projectOf = (...canvases: Canvas[]): Project => ({
+  ...createProjectRecord("Film", at(0)),
+  id: "project",
+  canvases,
+});
+const sideOf = (projects: Project[]) => ({ projects, files });
+const copy = <T>(value: T): T => JSON.parse(JSON.stringify(value));
+const merge = (local: Project[], remote: Project[], other = (title: string) => `${title} (other version)`) =>
+  mergeProjects(sideOf(local), sideOf(copy(remote)), other);
+const boards = (projects: Project[]) =>
+  projects.flatMap(({ canvases }) => canvases.map(({ title, nodes }) => [title, ...nodes.map(({ id }) => id)]));
+
+const start = stampProjects(sideOf([projectOf(canvasOf([nodeOf("a"), nodeOf("b")]))]));
+const withCanvas = (fields: Partial<Canvas>): Project[] =>
+  start.map((project) => ({ ...project, canvases: project.canvases.map((canvas) => ({ ...canvas, ...fields })) }));
+
+test("an edit comes in although the canvas was looked at later, and disturbs nobody who looks at it", () => {
+  const viewport = { x: 5, y: 5, k: 2 };
+  const here = withCanvas({ viewport, updatedAt: at(9) });
+  const [merged] = merge(here, withCanvas({ nodes: [nodeOf("a"), nodeOf("b"), nodeOf("c")], updatedAt: at(1) }));
+  expect(merged?.canvases).toMatchObject([{ viewport, nodes: [{ id: "a" }, { id: "b" }, { id: "c" }] }]);
+  expect(merged?.canvases[0]?.nodes[0]).toBe(here[0]?.canvases[0]?.nodes[0]);
+});
+
+test("of two edits the later has the place, and the other one stands beside it once, in whatever language", () => {
+  const here = withCanvas({ nodes: [nodeOf("here")], updatedAt: at(1) });
+  const there = withCanvas({ nodes: [nodeOf("there")], updatedAt: at(2) });
+  const merged = merge(here, there);
+  expect(boards(merged)).toEqual([
+    ["Board", "there"],
+    ["Board (other version)", "here"],
+  ]);
+  const elsewhere = merge(there, here, (title) => `${title}（另一版本）`);
+  expect(merge(merged, elsewhere)).toBe(merged);
+  expect(merge(merged, here)).toBe(merged);
+  const edited = merged.map((project) => ({
+    ...project,
+    canvases: project.canvases.map((canvas) => ({ ...canvas, nodes: [...canvas.nodes, nodeOf("more")] })),
+  }));
+  expect(boards(merge(elsewhere, edited)).map(([, ...ids]) => ids)).toEqual([
+    ["there", "more"],
+    ["here", "more"],
+  ]);
+});
+
+test("a deleted canvas goes elsewhere too, unless somebody has worked on it or makes something for it", () => {
+  const [canvas] = start[0]?.canvases ?? [];
+  const deletedCanvases = { canvas: canvas?.versions ?? [] };
+  const deleted = start.map((project) => ({ ...project, canvases: [], deletedCanvases }));
+  const waiting = nodeOf("a", { status: "loading", remoteTask: { id: "t", status: "pending", submittedAt: 1 } });
+  const kept = (projects: Project[]) => boards(projects).length;
+  expect(kept(merge(start, deleted))).toBe(0);
+  expect(kept(merge(deleted, start))).toBe(0);
+  expect(kept(merge(withCanvas({ nodes: [nodeOf("new")] }), deleted))).toBe(1);
+  expect(kept(merge(deleted, withCanvas({ nodes: [nodeOf("new")] })))).toBe(1);
+  expect(kept(merge(withCanvas({ nodes: [waiting, nodeOf("b")] }), deleted))).toBe(1);
+  // The same content under another id is somebody else's.
+  expect(kept(merge(withCanvas({ id: "other" }), deleted))).toBe(1);
+  expect(kept(merge(start, [projectOf()]))).toBe(1);
+});
+
+test("a node goes on waiting when another machine has changed or deleted it", () => {
+  const run = { status: "loading", remoteTask: { id: "t", status: "pending", submittedAt: 1 } } as const;
+  const here = withCanvas({ nodes: [nodeOf("a", run), nodeOf("b", run)] });
+  const there = withCanvas({ nodes: [{ ...nodeOf("a", { status: "idle" }), title: "renamed" }, nodeOf("c")] });
+  // What the other machine has was made from what this one had sent before.
+  const sent = stampProjects(sideOf(here));
+  const versions = sent[0]?.canvases[0]?.versions;
+  const answer = there.map((one) => ({ ...one, canvases: one.canvases.map((canvas) => ({ ...canvas, versions })) }));
+  expect(merge(sent, answer)[0]?.canvases).toMatchObject([
+    { nodes: [{ id: "a", title: "renamed", metadata: run }, { id: "c" }, { id: "b", metadata: run }] },
+  ]);
+});
+
+test("a long history doesn't push out what it has just taken in", () => {
+  const history = (name: string) => ({ versions: Array.from({ length: 100 }, (_, index) => `${name}${index}`) });
+  const joined = joinedVersions(history("a"), history("b"), "content");
+  expect(joined).toHaveLength(100);
+  expect(joined).toEqual(expect.arrayContaining(["a0", "b0", "a40", "b40"]));
+});
+
+test("saved assets and logs follow their time, and a local one stays when it is as late", () => {
+  const local = [{ id: "a", time: 2, is: "here" }, { id: "b", time: 1, is: "here" }, { time: 9 }];
+  const remote = [
+    { id: "a", time: 2, is: "there" },
+    { id: "b", time: 3, is: "there" },
+    { id: "c", time: at(0), is: "there" },
+  ];
+  const merged = mergeRecords<{ id?: string; time: unknown; is?: string }>(local, remote, "time");
+  expect(merged.map(({ id, is }) => `${id} ${is}`)).toEqual(["c there", "b there", "a here"]);
+});
+
+test("a character that was changed elsewhere keeps the slot that waits for a picture here", () => {
+  const slot = { id: "r", label: "", state: "empty" } as const;
+  const entity: ScriptEntity = {
+    id: "e",
+    projectId: "project",
+    name: "Ada",
+    group: "character",
+    refs: [{ ...slot, state: "queued", nodeId: "n" }],
+    createdAt: at(0),
+    updatedAt: at(1),
+  };
+  const theirs = { ...entity, name: "Ada L.", refs: [slot], updatedAt: at(2) };
+  expect(mergeEntities([entity], [theirs])).toMatchObject([{ name: "Ada L.", refs: [{ state: "queued" }] }]);
+  const mine = [{ ...entity, updatedAt: at(2) }];
+  expect(mergeEntities(mine, [theirs])).toBe(mine);
+});

@@ -1,0 +1,255 @@
+import { isFields } from "../lib/script/fields.ts";
+import type { Canvas, CanvasNode, Project } from "../types/canvas.ts";
+import type { ScriptEntity } from "../types/script.ts";
+import { isWaiting, restingCanvas, withRunOf } from "./runs.ts";
+import {
+  canvasContent,
+  idOf,
+  isEqual,
+  isMadeFrom,
+  isOtherVersion,
+  joinedVersions,
+  projectContent,
+  type SideFiles,
+  stamped,
+  travellingCanvas,
+  versionsOf,
+} from "./versions.ts";
+
+/** When a record was changed; 0 when it doesn't say. */
+export function timeOf(value: unknown): number {
+  if (typeof value === "number") return value;
+  return (typeof value === "string" && Date.parse(value)) || 0;
+}
+
+const newestFirst = <T>(list: readonly T[], time: (one: T) => unknown): T[] =>
+  [...list].sort((a, b) => timeOf(time(b)) - timeOf(time(a)));
+
+const sameList = <T>(before: readonly T[], after: T[]): T[] =>
+  before.length === after.length && after.every((one, index) => one === before[index]) ? (before as T[]) : after;
+
+/** Saved assets and logs: of two with one id the later stays, at equal times the local one. Newest first. */
+export function mergeRecords<T extends { id?: unknown }>(
+  local: readonly T[],
+  remote: readonly T[],
+  field: keyof T & string,
+): T[] {
+  const merged = new Map(remote.filter(({ id }) => id).map((one) => [one.id, one]));
+  for (const one of local) {
+    const other = merged.get(one.id);
+    if (one.id && (!other || timeOf(one[field]) >= timeOf(other[field]))) merged.set(one.id, one);
+  }
+  return sameList(
+    local,
+    newestFirst([...merged.values()], (one) => one[field]),
+  );
+}
+
+/** Characters, scenes and props, in the order in which they stand here. */
+export function mergeEntities(local: readonly ScriptEntity[], remote: readonly ScriptEntity[]): ScriptEntity[] {
+  const merged = new Map(local.map((entity) => [entity.id, entity]));
+  for (const theirs of remote) {
+    const mine = merged.get(theirs.id);
+    if (mine && timeOf(mine.updatedAt) >= timeOf(theirs.updatedAt)) continue;
+    const waiting = new Map(mine?.refs.filter(({ state }) => state === "queued").map((slot) => [slot.id, slot]));
+    merged.set(theirs.id, { ...theirs, refs: theirs.refs.map((slot) => waiting.get(slot.id) ?? slot) });
+  }
+  return sameList(local, [...merged.values()]);
+}
+
+/** Keeps the objects of those entries that are the same: what is drawn of them stays, with its addresses. */
+function keepSame<T extends { id: string }>(mine: readonly T[], theirs: readonly T[], meet: (a: T, b: T) => T): T[] {
+  const known = new Map(mine.map((one) => [one.id, one]));
+  return sameList(
+    mine,
+    theirs.map((one) => {
+      const own = known.get(one.id);
+      return own ? meet(own, one) : one;
+    }),
+  );
+}
+
+/** Takes over another machine's version of a canvas that is here as well, and may be open. */
+function takeOver(mine: Canvas, theirs: Canvas, files: SideFiles): Canvas {
+  const travelling = (node: CanvasNode) => travellingCanvas({ ...mine, nodes: [node] }, files).nodes[0];
+  const nodes = keepSame(mine.nodes, theirs.nodes, (own, other) =>
+    isEqual(travelling(own), travelling(other)) ? own : withRunOf(other, own),
+  );
+  const connections = keepSame(mine.connections, theirs.connections, (own, other) =>
+    isEqual(own, other) ? own : other,
+  );
+  const there = new Set(nodes.map(({ id }) => id));
+  // What is being made for them is paid for, and has no other place to arrive at.
+  const waiting = mine.nodes.filter((node) => isWaiting(node) && !there.has(node.id));
+  const canvas = { ...theirs, viewport: mine.viewport };
+  if (waiting.length === 0) return { ...canvas, nodes, connections };
+  const added = new Set(waiting.map(({ id }) => id));
+  for (const id of added) there.add(id);
+  const lines = mine.connections.filter(
+    ({ fromNodeId: from, toNodeId: to }) => (added.has(from) || added.has(to)) && there.has(from) && there.has(to),
+  );
+  return { ...canvas, nodes: [...nodes, ...waiting], connections: [...connections, ...lines] };
+}
+
+export interface Side {
+  projects: readonly Project[];
+  files: SideFiles;
+}
+
+/** A canvas with its place and the side that it comes from. */
+interface Placed {
+  canvas: Canvas;
+  projectId: string;
+  side: Side;
+}
+
+/** Of every canvas and project that was changed since, the new version is noted: before each merge and each upload. */
+export function stampProjects({ projects, files }: Side): Project[] {
+  const next = projects.map((project) => {
+    const canvases = sameList(
+      project.canvases,
+      project.canvases.map((canvas) => stamped(canvas, canvasContent(canvas, project.id, files))),
+    );
+    const own = stamped(project, projectContent(project));
+    return canvases === own.canvases ? own : { ...own, canvases };
+  });
+  return sameList(projects, next);
+}
+
+const isLater = (one: { updatedAt: string }, other: { updatedAt: string }) =>
+  timeOf(one.updatedAt) > timeOf(other.updatedAt);
+
+/** By their ids, all versions of canvases that were deleted from some projects. */
+function deletedFrom(projects: readonly Project[]): Map<string, string[]> {
+  const deleted = new Map<string, string[]>();
+  for (const { deletedCanvases } of projects) {
+    for (const [id, versions] of Object.entries(isFields(deletedCanvases) ? deletedCanvases : {})) {
+      deleted.set(id, [...new Set([...(deleted.get(id) ?? []), ...versionsOf({ versions })])]);
+    }
+  }
+  return deleted;
+}
+const isNamed = (canvas: Canvas, deleted: ReadonlyMap<string, string[]>): boolean =>
+  deleted.get(canvas.id)?.includes(versionsOf(canvas)[0] ?? "") ?? false;
+
+/** The project's own fields. Its folder is this machine's. */
+function meetProjects(mine: Project, theirs: Project): Project {
+  const isTaken = !isMadeFrom(mine, theirs) && (isMadeFrom(theirs, mine) || isLater(theirs, mine));
+  const isApart = !isMadeFrom(mine, theirs) && !isMadeFrom(theirs, mine);
+  const [winner, loser] = isTaken ? [theirs, mine] : [mine, theirs];
+  const deletedCanvases = Object.fromEntries(deletedFrom([mine, theirs]));
+  const met: Project = {
+    ...winner,
+    updatedAt: isLater(theirs, mine) ? theirs.updatedAt : mine.updatedAt,
+    canvases: mine.canvases,
+    ...(mine.workspacePath !== undefined && { workspacePath: mine.workspacePath }),
+    ...(isApart && { versions: joinedVersions(winner, loser, projectContent(winner)) }),
+    ...(Object.keys(deletedCanvases).length > 0 && { deletedCanvases }),
+  };
+  return isEqual({ ...met, canvases: [] }, { ...mine, canvases: [] }) ? mine : met;
+}
+
+interface Met {
+  winner: Placed;
+  /** The version that lost its place, as a canvas of its own. */
+  other?: Canvas;
+}
+
+function meetCanvases(mine: Placed, theirs: Placed, titleOfOther: (title: string) => string): Met {
+  if (isMadeFrom(mine.canvas, theirs.canvas)) return { winner: mine };
+  const isTaken = isMadeFrom(theirs.canvas, mine.canvas) || isLater(theirs.canvas, mine.canvas);
+  const [winner, loser] = isTaken ? [theirs, mine] : [mine, theirs];
+  const taken = isTaken ? takeOver(mine.canvas, theirs.canvas, mine.side.files) : mine.canvas;
+  // From now on it is this side's, with its objects and references.
+  const place = { projectId: winner.projectId, side: mine.side };
+  if (isMadeFrom(theirs.canvas, mine.canvas)) return { winner: { ...place, canvas: taken } };
+
+  const { projectId } = winner;
+  const content = canvasContent(winner.canvas, projectId, winner.side.files);
+  const lost = canvasContent(loser.canvas, projectId, loser.side.files);
+  const versions = joinedVersions(winner.canvas, loser.canvas, content);
+  const met: Met = { winner: { ...place, canvas: { ...taken, versions } } };
+  if (lost === content) return met;
+  const canvas = restingCanvas(loser.canvas);
+  const title = isOtherVersion(canvas.title) ? canvas.title : titleOfOther(canvas.title);
+  const other: Canvas = { ...canvas, id: idOf(canvas.id, lost), title, versions: [] };
+  return { ...met, other: stamped(other, canvasContent(other, projectId, loser.side.files)) };
+}
+
+const byCanvas = (side: Side): Map<string, Placed[]> => {
+  const placed = new Map<string, Placed[]>();
+  for (const { id: projectId, canvases } of side.projects) {
+    for (const canvas of canvases) {
+      placed.set(canvas.id, [...(placed.get(canvas.id) ?? []), { canvas, projectId, side }]);
+    }
+  }
+  return placed;
+};
+
+/** The ids of both lists: those that only the second one has follow whom they follow there. */
+function joinOrder(mine: readonly string[], theirs: readonly string[]): string[] {
+  const order = [...new Set(mine)];
+  const known = new Set(order);
+  for (const [index, id] of theirs.entries()) {
+    if (known.has(id)) continue;
+    known.add(id);
+    order.splice(index === 0 ? 0 : order.indexOf(theirs[index - 1] as string) + 1, 0, id);
+  }
+  return order;
+}
+
+/**
+ * Two machines' projects as one list, newest first. No work is lost: a canvas gives way only to what was made from
+ * it, or stands beside the other as a canvas of its own. What is the same as before stays the same object.
+ */
+export function mergeProjects(local: Side, remote: Side, titleOfOther: (title: string) => string): Project[] {
+  const mine: Side = { ...local, projects: stampProjects(local) };
+  const theirs: Side = { ...remote, projects: stampProjects(remote) };
+  const [here, there] = [byCanvas(mine), byCanvas(theirs)];
+  const [deletedHere, deletedThere] = [deletedFrom(mine.projects), deletedFrom(theirs.projects)];
+
+  const winners = new Map<string, Placed>();
+  const others = new Map<string, Canvas[]>();
+  for (const id of new Set([...here.keys(), ...there.keys()])) {
+    const [own = [], foreign = []] = [here.get(id), there.get(id)];
+    const [first, ...rest] = [...own, ...foreign];
+    if (!first || (own.length === 0 && isNamed(first.canvas, deletedHere))) continue;
+    // What is being made for it still has to arrive somewhere.
+    const isFree = foreign.length === 0 && !first.canvas.nodes.some(isWaiting);
+    if (isFree && isNamed(first.canvas, deletedThere)) continue;
+    let winner = first;
+    for (const next of rest) {
+      const met = meetCanvases(winner, next, titleOfOther);
+      winner = met.winner;
+      const { other } = met;
+      // Made before, it may have been worked on, or deleted.
+      if (!other || here.has(other.id) || there.has(other.id)) continue;
+      if (isNamed(other, deletedHere) || isNamed(other, deletedThere)) continue;
+      others.set(id, [...(others.get(id) ?? []), other]);
+    }
+    winners.set(id, winner);
+  }
+
+  const projects = new Map<string, Project>();
+  const order = new Map<string, string[]>();
+  for (const { projects: list } of [mine, theirs]) {
+    for (const project of list) {
+      const known = projects.get(project.id);
+      projects.set(project.id, known ? meetProjects(known, project) : project);
+      const ids = project.canvases.map(({ id }) => id);
+      order.set(project.id, joinOrder(order.get(project.id) ?? [], ids));
+    }
+  }
+  const merged = [...projects.values()].map((project) => {
+    const canvases = (order.get(project.id) ?? []).flatMap((id) => {
+      const winner = winners.get(id);
+      return winner?.projectId === project.id ? [winner.canvas, ...(others.get(id) ?? [])] : [];
+    });
+    const kept = sameList(project.canvases, canvases);
+    return kept === project.canvases ? project : { ...project, canvases: kept };
+  });
+  return sameList(
+    local.projects,
+    newestFirst(merged, ({ updatedAt }) => updatedAt),
+  );
+}
