@@ -18,6 +18,7 @@ import { startManagedModels } from "./managed-models/start.ts";
 import { createRooms } from "./rooms.ts";
 import type { Shell } from "./shell/types.ts";
 import { DESKTOP_SCHEME, registerDesktopAuthDeepLinks } from "./sign-in-links.ts";
+import { startSync } from "./sync/start.ts";
 import { normalizeCount } from "./task-close.ts";
 import { startTextCopies } from "./text-copies/start.ts";
 import { isGrantedPermission } from "./window-rules.ts";
@@ -48,7 +49,7 @@ export async function startHost(shell: Shell, system: HostProcess, home = homedi
     const account = await rooms.open(startCloud(host));
     const { managedAccess: managed } = await rooms.open(startManagedModels(host, account.client));
     await rooms.open(startTextCopies(host));
-    const { library } = await rooms.open(startAssets(host));
+    const { library, projectFiles } = await rooms.open(startAssets(host));
     const { skills } = await rooms.open(startSkills(host));
     // The agent starts after what it works with, and lends them these.
     const session = (sessionId: string): SessionRuntimeState => agent.session(sessionId);
@@ -74,6 +75,7 @@ export async function startHost(shell: Shell, system: HostProcess, home = homedi
       }),
     );
     await rooms.open(startFetchProxy(host));
+    await rooms.open(startSync(host, { library, projectFiles }));
 
     door.listen(
       TASKS.setActiveCount,

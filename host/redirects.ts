@@ -39,15 +39,22 @@ export const isWebAddress = (url: URL | null): url is URL =>
 const keepsItsSecrets = (from: URL, to: URL) =>
   from.host === to.host && [from.protocol, "https:"].includes(to.protocol);
 
+/** What is asked of an answer here, whoever fetches it. */
+interface Answer {
+  status: number;
+  headers: Pick<Headers, "get">;
+  body: { cancel(): Promise<void> } | null;
+}
+
 /**
  * Follows redirects as a browser does, with two limits: no service leads the request further inside than it is itself,
  * and keys don't go to another host.
  */
-export async function fetchFollowing(
-  send: typeof fetch,
+export async function fetchFollowing<A extends Answer>(
+  send: (url: URL, init: RequestInit & { method: string; headers: Headers }) => Promise<A>,
   first: URL,
   init: RequestInit & { method: string; headers: Headers },
-): Promise<Response> {
+): Promise<A> {
   let url = first;
   let request = { ...init, redirect: "manual" as const };
   for (let count = 0; count <= LONGEST_CHAIN; count += 1) {

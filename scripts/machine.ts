@@ -2,6 +2,7 @@ import { spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { findBrowser } from "../host/shell/find-browser.ts";
+import { APACHE } from "../tests/support/webdav-server.ts";
 
 /** What a command needs of the machine, and the Debian packages that bring it. */
 const NEEDS = {
@@ -13,6 +14,7 @@ const NEEDS = {
     isThere: () => ["gnome-keyring-daemon", "dbus-daemon"].every(isOnPath),
     packages: ["gnome-keyring", "dbus-daemon"],
   },
+  webdavServer: { isThere: () => existsSync(APACHE), packages: ["apache2-bin"] },
 };
 type Need = keyof typeof NEEDS;
 

@@ -5,7 +5,7 @@ import { ensureMachineHas } from "./machine.ts";
 
 /** Everything that must hold before a change goes in. Arguments name test files, and then only those run. */
 ensureMachineHas(
-  ["browser", "chineseFonts", "virtualDisplay", "windowManager", "keyStore"],
+  ["browser", "chineseFonts", "virtualDisplay", "windowManager", "keyStore", "webdavServer"],
   "The tests open the real program on a display of their own: please install {packages}.",
 );
 

@@ -64,6 +64,8 @@ export async function digestAtRest(path: string): Promise<FileDigest | "missing"
 
 const temporaryPath = (target: string): string => `${target}.${randomUUID()}.tmp`;
 export const isTemporary = (path: string): boolean => /\.[0-9a-f-]{36}\.tmp$/.test(path);
+/** For a file on its way from elsewhere. */
+export const arrivalName = (): string => `arriving.${randomUUID()}.tmp`;
 const remove = (path: string): Promise<void> => rm(path, { force: true }).catch(() => undefined);
 
 const DAY = 86_400_000;
@@ -113,6 +115,10 @@ export const stageCopy = (target: string, source: string): Promise<StagedFile> =
     await file.sync().finally(() => file.close());
   });
 
+/** For a whole file, flushed already, that lies on the same disk: it is moved. */
+export const stageMoved = (target: string, source: string): Promise<StagedFile> =>
+  stage(target, (path) => rename(source, path));
+
 export async function publish({ path, target }: StagedFile): Promise<void> {
   try {
     await rename(path, target);
@@ -135,6 +141,17 @@ export interface NewFile {
 export const newFileFromBytes = (target: string, bytes: Uint8Array): NewFile => ({
   digest: digestBytes(bytes),
   staged: stageContent(target, bytes),
+});
+
+/** A file that came from elsewhere and lies ready beside its folder. */
+export interface ArrivedFile {
+  path: string;
+  digest: FileDigest;
+}
+
+export const newFileFromArrived = (target: string, { path, digest }: ArrivedFile): NewFile => ({
+  digest,
+  staged: stageMoved(target, path),
 });
 
 export async function newFileFromCopy(target: string, source: string): Promise<NewFile> {

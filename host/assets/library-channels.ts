@@ -18,17 +18,20 @@ function describedBy(input: Record<string, unknown>): Omit<LibraryAssetImportInp
   };
 }
 
-function writeInput(value: unknown): LibraryAssetWriteInput {
+export function writtenAs(value: unknown): Omit<LibraryAssetWriteInput, "bytes"> {
   const input = read.fields(value);
   return {
     name: read.text(input.name),
     mimeType: read.looseText(input.mimeType),
-    bytes: read.bytes(input.bytes),
     ...describedBy(input),
     assetId: optionalText(input.assetId),
     createdAt: optionalText(input.createdAt),
   };
 }
+const writeInput = (value: unknown): LibraryAssetWriteInput => ({
+  ...writtenAs(value),
+  bytes: read.bytes(read.fields(value).bytes),
+});
 
 function importInput(value: unknown): LibraryAssetImportInput {
   const input = read.fields(value);
@@ -36,7 +39,7 @@ function importInput(value: unknown): LibraryAssetImportInput {
 }
 
 /** Takes { ref } or the reference itself. */
-function refInput(value: unknown): { ref: LibraryFileAssetRef } {
+export function refInput(value: unknown): { ref: LibraryFileAssetRef } {
   const ref = read.fields(read.fields(value).ref ?? value);
   return {
     ref: {

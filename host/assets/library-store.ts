@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { mkdir, realpath, rm } from "node:fs/promises";
+import { join } from "node:path";
 import {
   classifyLibraryAsset,
   LIBRARY_DIRECTORIES,
@@ -29,7 +30,17 @@ import {
   resolveAssetPath,
   statFound,
 } from "./asset-folder.ts";
-import { importableFile, type NewFile, newFileFromBytes, newFileFromCopy, nowIso, removeLeftovers } from "./files.ts";
+import {
+  type ArrivedFile,
+  arrivalName,
+  importableFile,
+  type NewFile,
+  newFileFromArrived,
+  newFileFromBytes,
+  newFileFromCopy,
+  nowIso,
+  removeLeftovers,
+} from "./files.ts";
 import { watchFolder } from "./folder-watcher.ts";
 import { MANIFEST_DIRECTORY, readLibraryManifest, writeManifest } from "./manifest.ts";
 
@@ -134,6 +145,9 @@ export function createLibraryAssetStore({ root }: { root: string }) {
     });
   }
 
+  const write = (input: Omit<LibraryAssetWriteInput, "bytes">, create: (target: string) => NewFile) =>
+    run((library) => add(library, { ...input, kind: classifyLibraryAsset(input.name, input.mimeType) }, create));
+
   return {
     ensure,
 
@@ -143,11 +157,16 @@ export function createLibraryAssetStore({ root }: { root: string }) {
     },
 
     write: ({ bytes, ...input }: LibraryAssetWriteInput): Promise<LibraryAssetCommit> =>
-      run((library) =>
-        add(library, { ...input, kind: classifyLibraryAsset(input.name, input.mimeType) }, (target) =>
-          newFileFromBytes(target, bytes),
-        ),
-      ),
+      write(input, (target) => newFileFromBytes(target, bytes)),
+
+    /** The same for a file that lies in the library's folder already. */
+    writeArrived: (input: Omit<LibraryAssetWriteInput, "bytes">, file: ArrivedFile): Promise<LibraryAssetCommit> =>
+      write(input, (target) => newFileFromArrived(target, file)),
+
+    /** Where a file may arrive, piece by piece. What is left there after a crash is cleared away. */
+    arrivalPath: async (): Promise<string> => join(await ensure(), arrivalName()),
+
+    locate: find,
 
     importPath: ({ sourcePath, ...input }: LibraryAssetImportInput): Promise<LibraryAssetCommit> =>
       run(async (library) => {

@@ -63,7 +63,7 @@ export function readInput(value: unknown): ProjectAssetReadInput {
   };
 }
 
-function restoreInput(value: unknown): ProjectAssetRestoreInput {
+export function restoredAs(value: unknown): Omit<ProjectAssetRestoreInput, "bytes"> {
   const input = read.fields(value);
   return {
     kind: read.oneOf(PROJECT_ASSET_KINDS, input.kind),
@@ -74,12 +74,15 @@ function restoreInput(value: unknown): ProjectAssetRestoreInput {
     originalName: read.text(input.originalName),
     revision: read.wholeNumber(input.revision),
     mimeType: read.looseText(input.mimeType),
-    bytes: read.bytes(input.bytes),
     sha256: read.optional(read.looseText)(input.sha256),
     createdAt: read.optional(read.looseText)(input.createdAt),
     source: sourceOf(input.source),
   };
 }
+const restoreInput = (value: unknown): ProjectAssetRestoreInput => ({
+  ...restoredAs(value),
+  bytes: read.bytes(read.fields(value).bytes),
+});
 
 /** Serves the files of projects, and tells every window of changes. */
 export function registerProjectAssetIpc(options: AssetChannelOptions<ProjectAssetStore>): () => void {

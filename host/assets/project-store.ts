@@ -26,15 +26,19 @@ import {
   statFound,
 } from "./asset-folder.ts";
 import {
+  type ArrivedFile,
+  arrivalName,
   digestBytes,
+  type FileDigest,
   importableFile,
   isRegularFile,
   type NewFile,
+  newFileFromArrived,
   newFileFromBytes,
   newFileFromCopy,
   pathSegments,
+  publish,
   removeLeftovers,
-  writeAtomic,
 } from "./files.ts";
 import { watchFolder } from "./folder-watcher.ts";
 import { MANIFEST_DIRECTORY, MANIFEST_RELATIVE_PATH, readProjectManifest } from "./manifest.ts";
@@ -52,6 +56,7 @@ export const PROJECT_FILES: FolderRules = {
   },
 };
 
+export type RestoredAsset = Omit<ProjectAssetRestoreInput, "bytes">;
 type Listener = (event: ProjectAssetChange) => void;
 interface Watched {
   workspace: string;
@@ -123,12 +128,16 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
       return commit(record);
     });
 
-  async function restoreInto(workspace: string, input: ProjectAssetRestoreInput): Promise<ProjectAssetCommit> {
-    const { projectId, assetId, bytes } = input;
+  async function restoreInto(
+    workspace: string,
+    input: RestoredAsset,
+    digest: FileDigest,
+    create: (target: string) => NewFile,
+  ): Promise<ProjectAssetCommit> {
+    const { projectId, assetId } = input;
     const target = await resolveAssetPath(PROJECT_FILES, workspace, input.relativePath);
     // One form for each file: written otherwise, the path of a listed one would pass for a free one.
     const relativePath = pathSegments(input.relativePath).join("/");
-    const digest = digestBytes(bytes);
     if (input.sha256 && input.sha256 !== digest.sha256) {
       throw new Error(`恢复内容与声明哈希冲突，拒绝写入：${relativePath}`);
     }
@@ -139,11 +148,10 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
       if (known.sha256 !== digest.sha256) throw new Error(`同一资产 id 内容冲突，拒绝覆盖：${assetId}`);
       if (!(await isRegularFile(target))) {
         await mkdir(dirname(target), { recursive: true });
-        await writeAtomic(target, bytes);
+        await publish(await create(target).staged);
       }
       return commit(known);
     }
-    const create = () => newFileFromBytes(target, bytes);
     const place = { assetId, relativePath };
     const record = await addFile(
       PROJECT_FILES,
@@ -167,6 +175,18 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
       }),
     );
     return commit(record);
+  }
+
+  async function restore(
+    input: RestoredAsset,
+    digest: FileDigest,
+    create: (target: string) => NewFile,
+  ): Promise<ProjectAssetCommit> {
+    // On many disks the case of a name makes no difference.
+    if (pathSegments(input.relativePath).join("/").toLowerCase() === MANIFEST_RELATIVE_PATH) {
+      throw new Error(`目标路径是资产索引，拒绝恢复：${input.relativePath}`);
+    }
+    return queues.run(input.workspacePath, (workspace) => restoreInto(workspace, input, digest, create));
   }
 
   function startWatching(projectId: string, workspace: string): Watched {
@@ -209,13 +229,22 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
       statFound(await findProjectFile(input, queues)),
 
     /** Puts a file back under its old identity. Doing it twice changes nothing the second time. */
-    async restore(input: ProjectAssetRestoreInput): Promise<ProjectAssetCommit> {
-      // On many disks the case of a name makes no difference.
-      if (pathSegments(input.relativePath).join("/").toLowerCase() === MANIFEST_RELATIVE_PATH) {
-        throw new Error(`目标路径是资产索引，拒绝恢复：${input.relativePath}`);
-      }
-      return queues.run(input.workspacePath, (workspace) => restoreInto(workspace, input));
+    restore: ({ bytes, ...input }: ProjectAssetRestoreInput): Promise<ProjectAssetCommit> =>
+      restore(input, digestBytes(bytes), (target) => newFileFromBytes(target, bytes)),
+
+    /** The same for a file that lies in the workspace already, under a name of its own. */
+    restoreArrived: (input: RestoredAsset, file: ArrivedFile): Promise<ProjectAssetCommit> =>
+      restore(input, file.digest, (target) => newFileFromArrived(target, file)),
+
+    /** Where a file may arrive, piece by piece. What is left there after a crash is cleared away. */
+    async arrivalPath(workspacePath: string): Promise<string> {
+      const workspace = await queues.current(workspacePath);
+      const path = await resolveAssetPath(PROJECT_FILES, workspace, `${ASSETS_ROOT}/${arrivalName()}`);
+      await mkdir(dirname(path), { recursive: true });
+      return path;
     },
+
+    locate: (input: ProjectAssetReadInput) => findProjectFile(input, queues),
 
     /** The watcher stays when its listeners go; only `unwatch` and `close` end it. */
     watch: (projectId: string, workspacePath: string, listener: Listener): Promise<() => void> =>

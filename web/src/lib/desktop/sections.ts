@@ -6,6 +6,7 @@ import { CHATGPT } from "./chatgpt.ts";
 import { MANAGED_MODELS } from "./managed-models.ts";
 import { FETCH } from "./network.ts";
 import { SKILLS } from "./skills.ts";
+import { SYNC } from "./sync.ts";
 import { TASKS } from "./tasks.ts";
 import { TEXT_COPIES } from "./text-copies.ts";
 
@@ -22,6 +23,7 @@ export const SECTIONS = {
   projectAssets: { ...PROJECT_ASSETS, relocateWorkspace: WORKSPACE.relocateWorkspace },
   libraryAssets: LIBRARY_ASSETS,
   textCopies: TEXT_COPIES,
+  sync: SYNC,
 };
 
 type Tables = (typeof SECTIONS)[keyof typeof SECTIONS];

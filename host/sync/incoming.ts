@@ -1,0 +1,65 @@
+import { createHash } from "node:crypto";
+import { open, rm } from "node:fs/promises";
+import type { ExpectedFile, FileTarget, TransferReply } from "#lib/desktop/sync.ts";
+import type { FileDigest } from "../assets/files.ts";
+import { type FileRooms, fileTrouble } from "./outgoing.ts";
+
+type Pieces = AsyncIterable<Uint8Array>;
+type Received = Pick<Extract<TransferReply, { state: "done" }>, "file" | "content" | "commit">;
+
+/** Hands on each piece; undefined when it isn't the expected file. */
+async function receive(
+  pieces: Pieces,
+  expected: ExpectedFile | undefined,
+  keep: (piece: Uint8Array) => unknown,
+): Promise<FileDigest | undefined> {
+  const hash = createHash("sha256");
+  let bytes = 0;
+  for await (const piece of pieces) {
+    bytes += piece.length;
+    if (expected && bytes > expected.bytes) return undefined;
+    hash.update(piece);
+    await keep(piece);
+  }
+  const digest = { bytes, sha256: hash.digest("hex") };
+  if (!expected) return digest;
+  const isRight = bytes === expected.bytes && (!expected.sha256 || expected.sha256 === digest.sha256);
+  return isRight ? digest : undefined;
+}
+
+/** Brings a file to its place, where it appears whole or not at all. */
+export async function receiveInto(
+  target: FileTarget,
+  pieces: Pieces,
+  expected: ExpectedFile | undefined,
+  { projectFiles, library }: FileRooms,
+): Promise<Received | undefined> {
+  if (target.kind === "page") {
+    const parts: Uint8Array[] = [];
+    const file = await receive(pieces, expected, (piece) => parts.push(piece));
+    return file && { file, content: Buffer.concat(parts) };
+  }
+  const arrival =
+    target.kind === "project" ? projectFiles.arrivalPath(target.asset.workspacePath) : library.arrivalPath();
+  const path = await arrival.catch(fileTrouble);
+  try {
+    const handle = await open(path, "wx").catch(fileTrouble);
+    let digest: FileDigest | undefined;
+    try {
+      digest = await receive(pieces, expected, (piece) => handle.writeFile(piece).catch(fileTrouble));
+      if (digest) await handle.sync().catch(fileTrouble);
+    } finally {
+      await handle.close();
+    }
+    if (!digest) return undefined;
+    const file = { path, digest };
+    const commit = await (target.kind === "project"
+      ? projectFiles.restoreArrived(target.asset, file)
+      : library.writeArrived(target.asset, file)
+    ).catch(fileTrouble);
+    return { file: digest, commit };
+  } finally {
+    // Gone when it has found its place.
+    await rm(path, { force: true }).catch(() => undefined);
+  }
+}

@@ -1,0 +1,58 @@
+import type { LibraryFileAssetRef } from "../../types/media.ts";
+import type {
+  LibraryAssetCommit,
+  LibraryAssetWriteInput,
+  ProjectAssetCommit,
+  ProjectAssetReadInput,
+  ProjectAssetRestoreInput,
+} from "../assets/records.ts";
+import { ask } from "./channel.ts";
+
+/** Where a file lies that goes out. */
+export type FileSource =
+  | { kind: "page"; bytes: Uint8Array }
+  | { kind: "project"; file: ProjectAssetReadInput }
+  | { kind: "library"; ref: LibraryFileAssetRef };
+
+/** Where a file goes that comes in. */
+export type FileTarget =
+  | { kind: "page" }
+  | { kind: "project"; asset: Omit<ProjectAssetRestoreInput, "bytes"> }
+  | { kind: "library"; asset: Omit<LibraryAssetWriteInput, "bytes"> };
+
+/** What a file must be to count. */
+export interface ExpectedFile {
+  bytes: number;
+  sha256?: string | undefined;
+}
+
+export interface TransferRequest {
+  url: string;
+  headers: Record<string, string>;
+  /** One of the two: the file is sent with PUT or read with GET. */
+  source?: FileSource;
+  target?: FileTarget;
+  expected?: ExpectedFile | undefined;
+}
+
+export type TransferReply =
+  | {
+      state: "done";
+      /** What really went over the line. */
+      file: { bytes: number; sha256: string };
+      /** Empty when the server names none. */
+      etag: string;
+      /** For the page alone. */
+      content?: Uint8Array;
+      commit?: ProjectAssetCommit | LibraryAssetCommit;
+    }
+  | { state: "refused"; status: number; detail: string }
+  /** The server has another file than the expected one, half of it perhaps. Nothing was kept. */
+  | { state: "damaged" }
+  /** "silent": no byte moved for too long, before the answer or within it. "file": the trouble is on this machine. */
+  | { state: "failed"; reason: "silent" | "silent-download" | "connection" | "file"; message: string };
+
+export const SYNC = {
+  /** Moves one file between a server and this machine, without holding it in memory. Never fails. */
+  transfer: ask<[request: TransferRequest], TransferReply>("sync:transfer", 1),
+};
