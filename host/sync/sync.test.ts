@@ -256,6 +256,24 @@ test("a file follows the server to another address whole; the password stays wit
   ]);
 });
 
+test("a kept connection that the server closes just then costs nothing", async () => {
+  const client = machine.client({ url: standInUrl, directory: "" });
+  const known = new WeakSet<object>();
+  let closed = 0;
+  play = (request, response) => {
+    if (known.has(request.socket)) {
+      closed += 1;
+      return request.socket.resetAndDestroy();
+    }
+    known.add(request.socket);
+    request.resume().on("end", () => response.writeHead(201).end());
+  };
+  for (const path of ["a", "b", "c"]) {
+    expect(await client.put(path, pageSource(FILM), "")).toHaveProperty("bytes", FILM.length);
+  }
+  expect(closed).toBeGreaterThan(0);
+});
+
 test("a transfer ends with the page that asked for it, and leaves nothing behind", async () => {
   const { record } = await saveFilm();
   const { updatedAt: _, backend: __, ...rest } = record;
