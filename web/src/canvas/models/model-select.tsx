@@ -1,5 +1,4 @@
 import { usesPlan } from "../../generation/config/model-config.ts";
-import { getModelName } from "../../generation/config/model-refs.ts";
 import { chooseManagedModel, managedModelsOf, planLacks } from "../../generation/sources/managed-catalog.ts";
 import { useManagedModels } from "../../generation/sources/managed-models.ts";
 import type { ModelCapability } from "../../types/ai-config.ts";
@@ -9,7 +8,7 @@ import { ModelPicker, type ModelPickerProps } from "./model-picker.tsx";
 
 export type ModelSelectProps = Pick<
   ModelPickerProps,
-  "config" | "value" | "onChange" | "className" | "fullWidth" | "onMissingConfig"
+  "config" | "value" | "onChange" | "className" | "fullWidth" | "onMissingConfig" | "currentLabel"
 > & {
   capability: ModelCapability;
   /** Whether the plan provides it; else as the user has chosen for its kind. */
@@ -21,7 +20,7 @@ export function ModelSelect(props: ModelSelectProps) {
   const { config, capability, value, className, isPlanned = usesPlan(config, capability) } = props;
   const { t } = useTranslation();
   const snapshot = useManagedModels(isPlanned);
-  if (!isPlanned) return <ModelPicker {...props} currentLabel={value && getModelName(value)} />;
+  if (!isPlanned) return <ModelPicker {...props} />;
 
   const models = managedModelsOf(snapshot, capability);
   const shown = chooseManagedModel(config, capability, value, snapshot);

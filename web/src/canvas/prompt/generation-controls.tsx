@@ -1,5 +1,6 @@
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { isAiConfigReady } from "../../generation/config/model-config.ts";
+import { getModelName } from "../../generation/config/model-refs.ts";
 import { applyNodeConfigPatch } from "../../project/model/node-factory.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
@@ -29,6 +30,7 @@ export function GenerationControls({ node, mode, config, placement }: Generation
         config={config}
         capability={mode}
         value={config.model}
+        currentLabel={getModelName(config.model)}
         onChange={(model) => change(modelChangePatch({ mode, config, metadata, model }))}
         onMissingConfig={() => openSettings(!isAiConfigReady(config, config.model, mode))}
         className="h-9 max-w-48"

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { modelChangePatch } from "../../canvas/node-settings/model-change.ts";
-import { resolveNodeSettingsConfig } from "../../canvas/node-settings/node-config.ts";
+import { useNodeSettings } from "../../canvas/node-settings/use-node-settings.ts";
 import { ImageSettingsPanel } from "../../canvas/settings/image-settings-panel.tsx";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { createCanvasNode } from "../../project/model/node-factory.ts";
@@ -29,7 +29,7 @@ export function ImageSettingsDialog(props: ImageSettingsDialogProps) {
   const general = useAiConfigStore((state) => state.config);
   const [settings, setSettings] = useState(props.settings);
   const change = (patch: NodeMetadata) => setSettings((now) => ({ ...now, ...patch }));
-  const config = resolveNodeSettingsConfig(general, createCanvasNode("image", { x: 0, y: 0 }, settings), "image");
+  const config = useNodeSettings(general, createCanvasNode("image", { x: 0, y: 0 }, settings), "image");
 
   const confirm = () => {
     const { model, size, quality, background } = config;

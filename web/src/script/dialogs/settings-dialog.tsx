@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { ModelPicker } from "../../canvas/models/model-picker.tsx";
+import { ModelSelect } from "../../canvas/models/model-select.tsx";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import type { AiConfig, ModelRef } from "../../types/ai-config.ts";
 import { Button } from "../../ui/controls/button.tsx";
@@ -30,7 +30,7 @@ export function SettingsDialog(props: SettingsDialogProps) {
       <DialogContent style={{ maxWidth: DIALOG_WIDTHS.sm }}>
         <DialogTitle>{title}</DialogTitle>
         <DialogDescription>{hint}</DialogDescription>
-        <ModelPicker
+        <ModelSelect
           config={config}
           capability={capability}
           value={config.model}

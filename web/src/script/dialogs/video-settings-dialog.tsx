@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { modelChangePatch } from "../../canvas/node-settings/model-change.ts";
-import { resolveNodeSettingsConfig } from "../../canvas/node-settings/node-config.ts";
+import { useNodeSettings } from "../../canvas/node-settings/use-node-settings.ts";
 import { VideoSettingsPanel } from "../../canvas/settings/video-settings-panel.tsx";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { createCanvasNode } from "../../project/model/node-factory.ts";
@@ -23,7 +23,7 @@ export function VideoSettingsDialog({ settings: first, onConfirm, ...dialog }: V
   const general = useAiConfigStore((state) => state.config);
   const [settings, setSettings] = useState(first);
   const change = (patch: NodeMetadata) => setSettings((now) => ({ ...now, ...patch }));
-  const config = resolveNodeSettingsConfig(general, createCanvasNode("video", { x: 0, y: 0 }, settings), "video");
+  const config = useNodeSettings(general, createCanvasNode("video", { x: 0, y: 0 }, settings), "video");
 
   const confirm = () => {
     const { model, size, vquality, videoSeconds, videoGenerateAudio, videoWatermark } = config;
