@@ -16,7 +16,9 @@ async function sourceOf(source: LocalSource): Promise<FileSource> {
 /** Through the host: hardly any server lets a page in. */
 export function hostLines({ agent, sync }: Bridge, limitMs = LINE_LIMIT_MS): WebdavLines {
   const move = async (request: Parameters<typeof sync.transfer>[0]): Promise<MoveReply> => {
-    const reply = await sync.transfer(request);
+    // The connection to the host itself may break.
+    const lost = (error: unknown): MoveReply => ({ state: "failed", reason: "connection", message: String(error) });
+    const reply = await sync.transfer(request).catch(lost);
     if (reply.state !== "done") return reply;
     const { content, ...done } = reply;
     return content ? { ...done, content: new Blob([content as Uint8Array<ArrayBuffer>]) } : done;
