@@ -1,7 +1,10 @@
 import { type Fields, isFields, text } from "../lib/script/fields.ts";
 import { readAssetRef } from "../lib/script/read-record.ts";
 import { referenceKeyOf } from "../project/model/node-metadata.ts";
+import { parseProjectFileUrl } from "../project/model/project-file-url.ts";
 import type { AssetRef } from "../types/media.ts";
+
+const STORAGE_KEY = /^(?:image|video|audio|file|glb|video-reference|audio-reference):[\w-]+$/;
 
 /** Only what a browser makes: a user's own text may begin with "blob:" too. */
 const OBJECT_URL = /^blob:\S*\/[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i;
@@ -63,9 +66,26 @@ export const withDeadUrls = <T>(value: T): T =>
     return named.length > 0 ? { ...record, ...Object.fromEntries(named.map((field) => [field, DEAD_URL])) } : record;
   });
 
+/** A reference that is written as a text, as results do with what they were made from. */
+export function refInText(value: string): AssetRef | undefined {
+  return (
+    parseProjectFileUrl(value) ?? (STORAGE_KEY.test(value) ? { backend: "indexeddb", storageKey: value } : undefined)
+  );
+}
+
 /** Puts other references in the place of those that a value holds. */
-export const withRefs = <T>(value: T, refFor: (ref: AssetRef) => AssetRef): T =>
-  mapObjects(value, (record) => {
+export function withRefs<T>(value: T, refFor: (ref: AssetRef) => AssetRef): T {
+  const renamed = (one: unknown) => {
+    const ref = typeof one === "string" ? refInText(one) : undefined;
+    const next = ref && refFor(ref);
+    return next && next !== ref ? referenceKeyOf({ dataUrl: "", assetRef: next }) : one;
+  };
+  return mapObjects(value, (record) => {
     const ref = "backend" in record ? readAssetRef(record) : undefined;
-    return ref ? (refFor(ref) as unknown as Fields) : record;
+    if (ref) return refFor(ref) as unknown as Fields;
+    const { references } = record;
+    if (!Array.isArray(references)) return record;
+    const next = references.map(renamed);
+    return next.every((one, index) => one === references[index]) ? record : { ...record, references: next };
   });
+}

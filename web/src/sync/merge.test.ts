@@ -4,7 +4,7 @@ import { createCanvasRecord, createProjectRecord } from "../project/store/projec
 import type { Canvas, CanvasNode, NodeMetadata, Project } from "../types/canvas.ts";
 import type { ScriptEntity } from "../types/script.ts";
 import { mergeEntities, mergeProjects, mergeRecords, stampProjects } from "./merge.ts";
-import { playMachines } from "./played-machines.ts";
+import { playMachines, takeTurns } from "./played-machines.ts";
 import { canvasContent, joinedVersions, projectContent } from "./versions.ts";
 
 const files = { sha256Of: () => undefined };
@@ -36,23 +36,33 @@ function play(seed: number, count: number): string | undefined {
   return isChanged ? "a fourth round changes something" : undefined;
 }
 
+const SEED = Number(import.meta.env.VITE_SEED ?? Date.now() % 1_000_000);
+const PLAYS = Number(import.meta.env.VITE_PLAYS ?? 150);
+console.log(`VITE_SEED=${SEED}`);
+
 test("machines that work and sync in any order lose no edit, and become equal", () => {
-  const seed = Number(import.meta.env.VITE_SEED ?? Date.now() % 1_000_000);
-  const plays = Number(import.meta.env.VITE_PLAYS ?? 150);
-  console.log(`VITE_SEED=${seed}`);
   const faults: string[] = [];
-  for (let index = 0; index < plays; index++) {
+  for (let index = 0; index < PLAYS; index++) {
     for (const count of [2, 3]) {
       let fault: string | undefined;
       try {
-        fault = play(seed + index, count);
+        fault = play(SEED + index, count);
       } catch (error) {
         fault = String(error);
       }
-      if (fault) faults.push(`VITE_SEED=${seed + index}, ${count} machines: ${fault}`);
+      if (fault) faults.push(`VITE_SEED=${SEED + index}, ${count} machines: ${fault}`);
     }
   }
   expect(faults).toEqual([]);
+});
+
+test("users who sync before they work never find another version", () => {
+  for (let index = 0; index < PLAYS / 3; index++) {
+    const titles = takeTurns(randomFrom(SEED + index), 3).flatMap(({ projects }) =>
+      boards(projects).map(([title]) => title),
+    );
+    expect(new Set(titles), `VITE_SEED=${SEED + index}`).toEqual(new Set(["Canvas"]));
+  }
 });
 
 const at = (hour: number) => new Date(Date.UTC(2026, 0, 1, hour)).toISOString();
@@ -127,6 +137,10 @@ test("a deleted canvas goes elsewhere too, unless somebody has worked on it or m
   expect(kept(merge(withCanvas({ nodes: [nodeOf("new")] }), deleted))).toBe(1);
   expect(kept(merge(deleted, withCanvas({ nodes: [nodeOf("new")] })))).toBe(1);
   expect(kept(merge(withCanvas({ nodes: [waiting, nodeOf("b")] }), deleted))).toBe(1);
+  // Deleted while it was being worked on elsewhere: nobody misses the version that was deleted.
+  const revived = [{ ...projectOf(canvasOf([nodeOf("new")])), deletedCanvases }];
+  expect(boards(merge(start, revived))).toEqual([["Board", "new"]]);
+  expect(boards(merge(revived, start))).toEqual([["Board", "new"]]);
   // The same content under another id is somebody else's.
   expect(kept(merge(withCanvas({ id: "other" }), deleted))).toBe(1);
   expect(kept(merge(start, [projectOf()]))).toBe(1);

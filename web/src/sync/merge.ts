@@ -1,7 +1,7 @@
 import { isFields } from "../lib/script/fields.ts";
 import type { Canvas, CanvasNode, Project } from "../types/canvas.ts";
 import type { ScriptEntity } from "../types/script.ts";
-import { isWaiting, restingCanvas, withRunOf } from "./runs.ts";
+import { isWaiting, restingCanvas, restingNode, withRunOf } from "./runs.ts";
 import {
   canvasContent,
   idOf,
@@ -12,7 +12,7 @@ import {
   projectContent,
   type SideFiles,
   stamped,
-  travellingCanvas,
+  travelling,
   versionsOf,
 } from "./versions.ts";
 
@@ -71,9 +71,9 @@ function keepSame<T extends { id: string }>(mine: readonly T[], theirs: readonly
 
 /** Takes over another machine's version of a canvas that is here as well, and may be open. */
 function takeOver(mine: Canvas, theirs: Canvas, files: SideFiles): Canvas {
-  const travelling = (node: CanvasNode) => travellingCanvas({ ...mine, nodes: [node] }, files).nodes[0];
+  const sent = (node: CanvasNode) => travelling(restingNode(node), files);
   const nodes = keepSame(mine.nodes, theirs.nodes, (own, other) =>
-    isEqual(travelling(own), travelling(other)) ? own : withRunOf(other, own),
+    isEqual(sent(own), sent(other)) ? own : withRunOf(other, own),
   );
   const connections = keepSame(mine.connections, theirs.connections, (own, other) =>
     isEqual(own, other) ? own : other,
@@ -155,14 +155,24 @@ interface Met {
   other?: Canvas;
 }
 
-function meetCanvases(mine: Placed, theirs: Placed, titleOfOther: (title: string) => string): Met {
+interface Rules {
+  titleOfOther(title: string): string;
+  isDeleted(canvas: Canvas): boolean;
+}
+
+function meetCanvases(mine: Placed, theirs: Placed, { titleOfOther, isDeleted }: Rules): Met {
   if (isMadeFrom(mine.canvas, theirs.canvas)) return { winner: mine };
-  const isTaken = isMadeFrom(theirs.canvas, mine.canvas) || isLater(theirs.canvas, mine.canvas);
+  const isNewer = isMadeFrom(theirs.canvas, mine.canvas);
+  // Somebody has deleted one of them, and the other was still being worked on: nobody misses the first.
+  const [isMineOver, isTheirsOver] = isNewer ? [true, false] : [isDeleted(mine.canvas), isDeleted(theirs.canvas)];
+  if (isTheirsOver && !isMineOver) return { winner: mine };
+  const isSettled = isMineOver && !isTheirsOver;
+  const isTaken = isSettled || isLater(theirs.canvas, mine.canvas);
   const [winner, loser] = isTaken ? [theirs, mine] : [mine, theirs];
   const taken = isTaken ? takeOver(mine.canvas, theirs.canvas, mine.side.files) : mine.canvas;
   // From now on it is this side's, with its objects and references.
   const place = { projectId: winner.projectId, side: mine.side };
-  if (isMadeFrom(theirs.canvas, mine.canvas)) return { winner: { ...place, canvas: taken } };
+  if (isSettled) return { winner: { ...place, canvas: taken } };
 
   const { projectId } = winner;
   const content = canvasContent(winner.canvas, projectId, winner.side.files);
@@ -208,6 +218,8 @@ export function mergeProjects(local: Side, remote: Side, titleOfOther: (title: s
   const [here, there] = [byCanvas(mine), byCanvas(theirs)];
   const [deletedHere, deletedThere] = [deletedFrom(mine.projects), deletedFrom(theirs.projects)];
 
+  const isDeleted = (canvas: Canvas) => isNamed(canvas, deletedHere) || isNamed(canvas, deletedThere);
+
   const winners = new Map<string, Placed>();
   const others = new Map<string, Canvas[]>();
   for (const id of new Set([...here.keys(), ...there.keys()])) {
@@ -219,12 +231,11 @@ export function mergeProjects(local: Side, remote: Side, titleOfOther: (title: s
     if (isFree && isNamed(first.canvas, deletedThere)) continue;
     let winner = first;
     for (const next of rest) {
-      const met = meetCanvases(winner, next, titleOfOther);
+      const met = meetCanvases(winner, next, { titleOfOther, isDeleted });
       winner = met.winner;
       const { other } = met;
       // Made before, it may have been worked on, or deleted.
-      if (!other || here.has(other.id) || there.has(other.id)) continue;
-      if (isNamed(other, deletedHere) || isNamed(other, deletedThere)) continue;
+      if (!other || here.has(other.id) || there.has(other.id) || isDeleted(other)) continue;
       others.set(id, [...(others.get(id) ?? []), other]);
     }
     winners.set(id, winner);

@@ -106,9 +106,7 @@ export class PlayedMachine {
     ...Array(4).fill(({ canvas }: { canvas: Canvas }) =>
       this.#changeCanvas(canvas.id, ({ nodes }) => ({ nodes: [...nodes, this.#node()] })),
     ),
-    ...Array(3).fill(({ canvas }: { canvas: Canvas }) =>
-      this.#changeCanvas(canvas.id, () => ({ viewport: { x: this.#world.random(), y: 0, k: 1 } })),
-    ),
+    ...Array(3).fill(() => this.look()),
     ...Array(3).fill(({ canvas }: { canvas: Canvas }) => {
       const node = this.#world.pick(canvas.nodes);
       if (!node || isWaiting(node)) return;
@@ -124,6 +122,12 @@ export class PlayedMachine {
       this.runs.set(remoteTask.id, { canvasId: canvas.id, nodeId: node.id });
     }),
     ...Array(2).fill(() => this.finishRun()),
+    ({ canvas }) => {
+      const node = this.#world.pick(canvas.nodes);
+      if (!node || isWaiting(node)) return;
+      this.#take(node);
+      this.#changeCanvas(canvas.id, ({ nodes }) => ({ nodes: nodes.filter((one) => one !== node) }));
+    },
     () => this.createProject(),
     () => this.createProject(HOME_PROJECT_ID),
     ({ project }) => {
@@ -172,6 +176,11 @@ export class PlayedMachine {
     else this.createProject();
   }
 
+  look(): void {
+    const canvas = this.#world.pick(this.#places())?.canvas;
+    if (canvas) this.#changeCanvas(canvas.id, () => ({ viewport: { x: this.#world.random(), y: 0, k: 1 } }));
+  }
+
   finishRun(): void {
     const [task] = this.runs;
     if (!task) return;
@@ -216,10 +225,29 @@ export class PlayedMachine {
   }
 }
 
-/** One play: the machines work and sync in disorder for a while. */
-export function playMachines(random: () => number, count: number): { world: PlayedWorld; machines: PlayedMachine[] } {
+function startMachines(random: () => number, count: number) {
   const world = new PlayedWorld(random);
   const machines = Array.from({ length: count }, (_, index) => new PlayedMachine(world, index * 60 * MINUTE));
+  return { world, machines };
+}
+
+/** Users who sync before and after their work; meanwhile the others only look. */
+export function takeTurns(random: () => number, count: number): PlayedMachine[] {
+  const { world, machines } = startMachines(random, count);
+  for (let turn = 0; turn < 20; turn++) {
+    world.now += random() * 30 * MINUTE;
+    const machine = world.pick(machines);
+    machine?.sync();
+    for (let deed = 0; deed < 3; deed++) machine?.act();
+    machine?.sync();
+    world.pick(machines)?.look();
+  }
+  return machines;
+}
+
+/** One play: the machines work and sync in disorder for a while. */
+export function playMachines(random: () => number, count: number): { world: PlayedWorld; machines: PlayedMachine[] } {
+  const { world, machines } = startMachines(random, count);
   for (let turn = 0; turn < 60; turn++) {
     world.now += random() * 30 * MINUTE;
     const machine = world.pick(machines);

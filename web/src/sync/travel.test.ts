@@ -1,9 +1,11 @@
 import { createHash } from "node:crypto";
 import { expect, test } from "vitest";
+import { referenceKeyOf } from "../project/model/node-metadata.ts";
 import { createCanvasRecord, createProjectRecord } from "../project/store/project-records.ts";
 import type { CanvasNode, NodeMetadata, Project } from "../types/canvas.ts";
 import type { AssetRef } from "../types/media.ts";
 import type { ScriptEntity } from "../types/script.ts";
+import { withDeadUrls, withoutObjectUrls } from "./addresses.ts";
 import { sha256 } from "./sha256.ts";
 import { arrivingProjects, collectMedia, departingProjects } from "./travel.ts";
 import { canvasContent } from "./versions.ts";
@@ -110,7 +112,7 @@ test("a canvas of the oldest kind is the same one with each reading", () => {
 
 test("a medium under another reference here travels under its old one, and changes no canvas", () => {
   const [there, here] = [file, { backend: "indexeddb", storageKey: "image:local" } as const].map((assetRef) =>
-    projectOf(nodeOf("a", { content: url, assetRef })),
+    projectOf(nodeOf("a", { content: url, assetRef, references: [referenceKeyOf({ dataUrl: "", assetRef }) ?? ""] })),
   ) as [Project, Project];
   const travelRef = (ref: AssetRef) => (ref.backend === "indexeddb" ? file : ref);
   const sha256Of = () => "hash";
@@ -121,6 +123,16 @@ test("a medium under another reference here travels under its old one, and chang
   expect(collectMedia(departingProjects([here], { ...nothing, travelRef }))).toEqual([
     { key: "project:p:f", ref: file },
   ]);
+});
+
+test("a saved picture keeps a cover that can be shown again", () => {
+  const asset = { id: "a", coverUrl: url, data: { dataUrl: url, storageKey: "image:abc" } };
+  const sent = withoutObjectUrls(asset);
+  expect(sent).toEqual({ id: "a", coverUrl: "image:abc", data: { dataUrl: "image:abc", storageKey: "image:abc" } });
+  expect(withDeadUrls(sent)).toMatchObject({
+    coverUrl: expect.stringMatching(/^blob:/),
+    data: { dataUrl: expect.stringMatching(/^blob:/), storageKey: "image:abc" },
+  });
 });
 
 test("all media that a project needs are found, each once", () => {

@@ -2,14 +2,14 @@ import { readScriptEntity } from "../lib/script/entities.ts";
 import { releaseSlot } from "../lib/script/entity-refs.ts";
 import { type Fields, isFields, text } from "../lib/script/fields.ts";
 import { isNestedTooDeep } from "../project/model/nesting.ts";
-import { parseProjectFileUrl } from "../project/model/project-file-url.ts";
 import { isStoredProject, normalizeLegacyProjects } from "../project/store/stored-projects.ts";
 import type { Canvas, Project } from "../types/canvas.ts";
 import type { ProjectFileAssetRef } from "../types/media.ts";
 import type { ScriptEntity } from "../types/script.ts";
-import { withDeadUrls, withoutObjectUrls, withRefs } from "./addresses.ts";
+import { refInText, withDeadUrls } from "./addresses.ts";
 import { mergeEntities } from "./merge.ts";
-import { idOf, type SideFiles, travellingCanvas } from "./versions.ts";
+import { restingCanvas } from "./runs.ts";
+import { idOf, type SideFiles, travelling } from "./versions.ts";
 
 /** What a manifest tells of projects. */
 export interface ArrivedProjects {
@@ -70,11 +70,11 @@ export interface Departure extends Pick<SideFiles, "travelRef"> {
 /** The projects as a manifest holds them. */
 export function departingProjects(
   projects: readonly Project[],
-  { entitiesOf, unread, travelRef = (ref) => ref }: Departure,
+  { entitiesOf, unread, ...files }: Departure,
 ): unknown[] {
   const known = projects.map(({ workspacePath: _, ...project }) => {
-    const scriptEntities = withRefs(withoutObjectUrls(entitiesOf(project.id).map(restingEntity)), travelRef);
-    const canvases = project.canvases.map((canvas) => travellingCanvas(canvas, { travelRef }));
+    const scriptEntities = travelling(entitiesOf(project.id).map(restingEntity), files);
+    const canvases = project.canvases.map((canvas) => travelling(restingCanvas(canvas), files));
     return { ...project, canvases, ...(scriptEntities.length > 0 && { scriptEntities }) };
   });
   // Installations that take the last of two records with one id shall take the one that can be read.
@@ -87,8 +87,6 @@ export interface Medium {
   ref?: ProjectFileAssetRef;
 }
 
-const STORAGE_KEY = /^(?:image|video|audio|file|glb|video-reference|audio-reference):[\w-]+$/;
-
 export const projectFileKey = ({ projectId, assetId }: ProjectFileAssetRef): string =>
   `project:${projectId}:${assetId}`;
 
@@ -99,9 +97,9 @@ export function collectMedia(value: unknown): Medium[] {
     found.has(key) || found.set(key, { key, ...(ref && { ref }) });
   const walk = (one: unknown): void => {
     if (typeof one === "string") {
-      const file = parseProjectFileUrl(one);
-      if (file) add(projectFileKey(file), file);
-      else if (STORAGE_KEY.test(one)) add(one);
+      const ref = refInText(one);
+      if (ref?.backend === "project-file") add(projectFileKey(ref), ref);
+      else if (ref) add(one);
     } else if (isProjectFile(one)) add(projectFileKey(one), one);
     else if (typeof one === "object" && one !== null) for (const held of Object.values(one)) walk(held);
   };

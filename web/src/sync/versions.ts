@@ -38,15 +38,18 @@ function canonical(value: unknown): string {
 }
 export const isEqual = (a: unknown, b: unknown): boolean => a === b || canonical(a) === canonical(b);
 
-/** A canvas as it goes to other machines. */
-export function travellingCanvas(canvas: Canvas, { travelRef }: Pick<SideFiles, "travelRef"> = {}): Canvas {
-  const resting = restingCanvas(canvas);
-  return withoutObjectUrls(travelRef ? withRefs(resting, travelRef) : resting);
-}
+/** A record at rest as it goes to other machines. */
+export const travelling = <T>(value: T, { travelRef }: Pick<SideFiles, "travelRef">): T =>
+  withoutObjectUrls(travelRef ? withRefs(value, travelRef) : value);
 
 function hashCanvas(canvas: Canvas, projectId: string, files: SideFiles): string {
-  const travelling = travellingCanvas(canvas, files);
-  const { createdAt: _, updatedAt: __, viewport: ___, versions: ____, ...content } = travelling;
+  const {
+    createdAt: _,
+    updatedAt: __,
+    viewport: ___,
+    versions: ____,
+    ...content
+  } = travelling(restingCanvas(canvas), files);
   const title = content.title.replace(OTHER_VERSION, "\n");
   const refs = collectProjectFileAssetRefs(content);
   const hashes = refs.map((ref) => [ref.projectId, ref.assetId, files.sha256Of(ref) ?? ""]);
@@ -55,15 +58,18 @@ function hashCanvas(canvas: Canvas, projectId: string, files: SideFiles): string
 
 const hashed = new WeakMap<SideFiles, WeakMap<Canvas, { projectId: string; content: string }>>();
 
+/** Spares the page the hashing of what a worker has hashed. */
+export function rememberContent(canvas: Canvas, projectId: string, files: SideFiles, content: string): string {
+  const known = hashed.get(files) ?? new WeakMap();
+  hashed.set(files, known.set(canvas, { projectId, content }));
+  return content;
+}
+
 /** What the user has made of a canvas, as a hash: looking at it changes nothing. */
 export function canvasContent(canvas: Canvas, projectId: string, files: SideFiles): string {
-  const known = hashed.get(files) ?? new WeakMap();
-  hashed.set(files, known);
-  const found = known.get(canvas);
-  if (found?.projectId === projectId) return found.content;
-  const content = hashCanvas(canvas, projectId, files);
-  known.set(canvas, { projectId, content });
-  return content;
+  const known = hashed.get(files)?.get(canvas);
+  if (known?.projectId === projectId) return known.content;
+  return rememberContent(canvas, projectId, files, hashCanvas(canvas, projectId, files));
 }
 
 /** The project's own fields; its canvases have versions of their own. */
