@@ -217,7 +217,6 @@ export function mergeProjects(local: Side, remote: Side, titleOfOther: (title: s
   const theirs: Side = { ...remote, projects: stampProjects(remote) };
   const [here, there] = [byCanvas(mine), byCanvas(theirs)];
   const [deletedHere, deletedThere] = [deletedFrom(mine.projects), deletedFrom(theirs.projects)];
-
   const isDeleted = (canvas: Canvas) => isNamed(canvas, deletedHere) || isNamed(canvas, deletedThere);
 
   const winners = new Map<string, Placed>();
@@ -225,7 +224,7 @@ export function mergeProjects(local: Side, remote: Side, titleOfOther: (title: s
   for (const id of new Set([...here.keys(), ...there.keys()])) {
     const [own = [], foreign = []] = [here.get(id), there.get(id)];
     const [first, ...rest] = [...own, ...foreign];
-    if (!first || (own.length === 0 && isNamed(first.canvas, deletedHere))) continue;
+    if (!first || (own.length === 0 && isDeleted(first.canvas))) continue;
     // What is being made for it still has to arrive somewhere.
     const isFree = foreign.length === 0 && !first.canvas.nodes.some(isWaiting);
     if (isFree && isNamed(first.canvas, deletedThere)) continue;
