@@ -1,8 +1,12 @@
 import { getNodeTypeDefinition } from "../../project/model/node-registry.ts";
 import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
 
-/** The prompt that a node shows: what was last composed for it, even if that is nothing, else what made it. */
-export const promptOf = ({ composerContent, prompt }: NodeMetadata): string => composerContent ?? prompt ?? "";
+/**
+ * The prompt that a node shows: what was last composed for it, even if that is nothing, else what made it. A local edit
+ * was sent with words about its mask, which the user never wrote.
+ */
+export const promptOf = ({ composerContent, prompt, mask, typedPrompt }: NodeMetadata): string =>
+  composerContent ?? (mask ? typedPrompt?.text : undefined) ?? prompt ?? "";
 
 /** The prompt that made a result, as it was typed. */
 const typedPromptOf = ({ prompt = "", typedPrompt }: NodeMetadata): string =>

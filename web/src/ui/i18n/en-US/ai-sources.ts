@@ -19,7 +19,8 @@ export const aiSources: Texts<typeof zh> = {
   submitCode: "Submit code",
   openVerification: "Open verification page",
   loginMethod: "How would you like to sign in?",
-  browserWaiting: "Complete the sign-in in your browser. If it can't return here, paste the code or the address it shows.",
+  browserWaiting:
+    "Complete the sign-in in your browser. If it can't return here, paste the code or the address it shows.",
   enterDeviceCode: "Enter this code on the verification page:",
   chooseModel: "Choose one of its models for the Agent:",
   actionFailed: "Something went wrong. Try again.",

@@ -14,14 +14,8 @@ vi.mock("../../project/media/project-assets.ts", async (original) => ({
   resolveCanvasAssetUrl: async (ref?: { storageKey: string }) => (ref?.storageKey ? `data:${ref.storageKey}` : ""),
 }));
 
-beforeAll(() => {
-  vi.stubGlobal("localStorage", { setItem() {}, getItem: () => null });
-  setUiLanguage("en-US");
-});
-afterAll(() => {
-  setUiLanguage("zh-CN");
-  vi.unstubAllGlobals();
-});
+beforeAll(() => setUiLanguage("en-US"));
+afterAll(() => setUiLanguage("zh-CN"));
 beforeEach(() => useScriptEntityStore.setState({ entities: [] }));
 
 const uploaded = (name: string) => ({ name, storageKey: `audio:${name}` });
