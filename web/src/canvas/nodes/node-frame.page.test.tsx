@@ -94,6 +94,8 @@ test("a text that arrives after a double click on its waiting node opens no edit
 
 test("a panel that opens below the window comes into view, but never under the second press of a double click", async () => {
   await show([node("p", "image", 300), node("t", "text", 650, { content: "x" })]);
+  // A surface that has just got its size brings an open panel into view by itself.
+  await new Promise((done) => setTimeout(done, 400));
   canvas.camera.set({ x: 0, y: 400, k: 1 });
   const [released, moved]: [number[], number[]] = [[], []];
   addEventListener("pointerup", () => released.push(performance.now()), { capture: true, once: true });
