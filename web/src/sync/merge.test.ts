@@ -136,7 +136,9 @@ test("a deleted canvas goes elsewhere too, unless somebody has worked on it or m
   expect(kept(merge(deleted, start))).toBe(0);
   expect(kept(merge(withCanvas({ nodes: [nodeOf("new")] }), deleted))).toBe(1);
   expect(kept(merge(deleted, withCanvas({ nodes: [nodeOf("new")] })))).toBe(1);
-  expect(kept(merge(withCanvas({ nodes: [waiting, nodeOf("b")] }), deleted))).toBe(1);
+  const busy = stampProjects(sideOf(withCanvas({ nodes: [waiting] })));
+  const sent = { canvas: busy[0]?.canvases[0]?.versions ?? [] };
+  expect(kept(merge(busy, [{ ...projectOf(), deletedCanvases: sent }]))).toBe(1);
   // Deleted while it was being worked on elsewhere: nobody misses the version that was deleted.
   const revived = [{ ...projectOf(canvasOf([nodeOf("new")])), deletedCanvases }];
   expect(boards(merge(start, revived))).toEqual([["Board", "new"]]);
