@@ -101,7 +101,7 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
     // Without a gesture of the user the browser asks nothing as it closes; one counts until the next load.
     session.on("Page.loadEventFired", () => {
       askForLook(session).catch(() => {});
-      forgetBlankPage(session);
+      forgetBlankPage(session).catch(() => {});
     });
     const questions = answerLeaveQuestions(
       session,
@@ -150,10 +150,17 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
   }
 
   /** The window began with a blank page: the mouse's "back" button would lead there. */
-  function forgetBlankPage(session: DevtoolsSession): void {
-    if (hasLoaded || !page.url().startsWith(`${context.pageOrigin}/`)) return;
+  async function forgetBlankPage(session: DevtoolsSession): Promise<void> {
+    const isOwn = (address: string) => address.startsWith(`${context.pageOrigin}/`);
+    if (hasLoaded || !isOwn(page.url())) return;
     hasLoaded = true;
-    session.send("Page.resetNavigationHistory").catch(() => {});
+    // The browser forgets nothing while the page is on its way to another address of its own.
+    for (let tries = 0; tries < 50 && !destroyed; tries += 1) {
+      const { entries } = await session.send<{ entries: { url: string }[] }>("Page.getNavigationHistory");
+      if (entries.every(({ url }) => isOwn(url))) return;
+      await session.send("Page.resetNavigationHistory").catch(() => {});
+      await pause(50, undefined, { ref: false });
+    }
   }
 
   function end(): void {
