@@ -106,7 +106,7 @@ test("twenty models are drawn, one is turned and stays so, and what is made of i
   await page.evaluate((hash) => {
     location.hash = hash;
   }, place);
-  await page.getByRole("button", { name: "Close Agent", exact: true }).click();
+  await page.getByRole("button", { name: "Close Agent", pressed: true }).click();
   await expect.poll(middles, SLOW).toEqual(shown);
   await page.keyboard.press("Control+z");
   await page.waitForTimeout(2000);

@@ -209,6 +209,7 @@ test("what is painted is sent as a mask, and sent again after a failure and a re
   const canvas = page.url();
   await findPage(await program.restart());
   await page.goto(canvas);
+  await user.putAgentAway();
   await retry().click();
   await expect.poll(() => posts("mask")).toHaveLength(2);
   expect(editIn(posts("mask")[1] as StandInRequest)).toEqual(first);
