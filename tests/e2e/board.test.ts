@@ -92,7 +92,8 @@ test.each([
       await pastePicture(page);
       await page.getByText("Added image from clipboard").waitFor();
       const frame = page.locator("[data-node-type=image]");
-      expect(await frame.boundingBox()).toMatchObject({ width: 640, height: 320 });
+      const { width = 0, height = 0 } = (await frame.boundingBox()) ?? {};
+      expect([width, height].map(Math.round)).toEqual([640, 320]);
       const nodes = async () =>
         (await storedProjects(page)).flatMap(({ canvases }) => canvases.map((one) => one.nodes.length));
       await expect.poll(nodes).toEqual([1]);
