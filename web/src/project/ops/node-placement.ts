@@ -58,7 +58,12 @@ export function findFreeNodePosition(
   { referenceNodeIds = [] }: { referenceNodeIds?: readonly string[] } = {},
 ): Point {
   const obstacles = state.nodes.map(rectOf);
-  const isFree = (spot: Point) => !obstacles.some((rect) => rectsOverlap({ ...spot, ...size }, rect));
+  // The size may be a type's whole preset, whose title is translated whenever it is copied.
+  const { width, height } = size;
+  const isFree = ({ x, y }: Point) => {
+    const spot = { x, y, width, height };
+    return !obstacles.some((rect) => rectsOverlap(spot, rect));
+  };
   const named = new Set([...referenceNodeIds, ...state.selectedNodeIds]);
   const anchor = boundingBoxOf(state.nodes.filter(({ id }) => named.has(id)).map(rectOf));
   if (anchor) {
