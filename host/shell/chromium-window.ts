@@ -51,7 +51,7 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
     destroyed: createEvent<[]>(),
   };
   let destroyed = false;
-  let hasLoaded = false;
+  let hasForgotten = false;
   /** Our own close() has asked already: the browser's question is answered with yes. */
   let closeAgreed = false;
   /** Answers nothing until it is loaded again. */
@@ -151,14 +151,13 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
 
   /** The window began with a blank page: the mouse's "back" button would lead there. */
   async function forgetBlankPage(session: DevtoolsSession): Promise<void> {
-    const isOwn = (address: string) => address.startsWith(`${context.pageOrigin}/`);
-    if (hasLoaded || !isOwn(page.url())) return;
-    hasLoaded = true;
-    // The browser forgets nothing while the page is on its way to another address of its own.
-    for (let tries = 0; tries < 50 && !destroyed; tries += 1) {
+    const isOwn = ({ url }: { url: string }) => url.startsWith(`${context.pageOrigin}/`);
+    // The blank page's own load may be told of late, and the browser forgets nothing while the page is on its way to
+    // another address: the next load asks again.
+    for (let tries = 0; tries < 50 && !hasForgotten && !destroyed; tries += 1) {
       const { entries } = await session.send<{ entries: { url: string }[] }>("Page.getNavigationHistory");
-      if (entries.every(({ url }) => isOwn(url))) return;
-      await session.send("Page.resetNavigationHistory").catch(() => {});
+      if (entries.every(isOwn)) hasForgotten = true;
+      else await session.send("Page.resetNavigationHistory").catch(() => {});
       await pause(50, undefined, { ref: false });
     }
   }

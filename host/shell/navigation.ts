@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import type { DevtoolsSession } from "./devtools.ts";
 import { isCancelled, type ShellEvent } from "./event.ts";
 
@@ -31,6 +32,15 @@ export function createNavigation({ willNavigate, navigationStart, serve, pattern
   const refuses = (address: string) =>
     address !== loading && isCancelled((cancel) => willNavigate.emit(address, cancel));
 
+  /** While another page is just arriving, the browser may give up the way back at once. */
+  async function comeBack(session: DevtoolsSession): Promise<void> {
+    for (let tries = 0; tries < 100; tries += 1) {
+      const { errorText } = await session.send<{ errorText?: string }>("Page.navigate", { url });
+      if (!errorText) return;
+      await pause(50, undefined, { ref: false });
+    }
+  }
+
   return {
     url: () => url,
     load(session: DevtoolsSession, address: string): Promise<unknown> {
@@ -62,7 +72,7 @@ export function createNavigation({ willNavigate, navigationStart, serve, pattern
         if (!isTop(frame.id)) return;
         const address = frame.url + (frame.urlFragment ?? "");
         // Addresses that ask no server, like "about:blank", pass the guard above: back to the page.
-        if (url && address !== url && refuses(address)) answer("Page.navigate", { url });
+        if (url && address !== url && refuses(address)) comeBack(session).catch(() => {});
         else url = address;
       });
       const watched = [
