@@ -96,6 +96,8 @@ export interface ProjectActions {
   updateProjectAppearance(projectId: string, appearance: ProjectAppearance & { title?: string }): void;
   setProjectWorkspacePath(projectId: string, path: string): void;
   deleteProjects(projectIds: readonly string[]): void;
+  /** Another list made from the present one, in the same step. The same list changes nothing. */
+  mergeProjects(update: (projects: Project[]) => Project[]): void;
   /** Takes over a synchronised list. An unreadable project doesn't replace the one that is here. */
   replaceProjects(projects: readonly unknown[]): void;
   setProjectCategory(projectId: string, category: unknown): void;
@@ -190,9 +192,13 @@ export function createProjectStore(disk: ProjectDisk) {
       deleteCanvas(projectId, canvasId, { allowLast = false } = {}) {
         change((projects, updatedAt) =>
           changeProject(projects, projectId, (project) => {
-            const canvases = project.canvases.filter(({ id }) => id !== canvasId);
-            const isRefused = canvases.length === project.canvases.length || (canvases.length === 0 && !allowLast);
-            return isRefused ? project : { ...project, updatedAt, canvases };
+            const deleted = project.canvases.find(({ id }) => id === canvasId);
+            if (!deleted || (project.canvases.length === 1 && !allowLast)) return project;
+            const canvases = project.canvases.filter((canvas) => canvas !== deleted);
+            // Without a version no other machine knows it.
+            const { versions } = deleted;
+            const deletedCanvases = versions && { ...project.deletedCanvases, [canvasId]: versions };
+            return { ...project, updatedAt, canvases, ...(deletedCanvases && { deletedCanvases }) };
           }),
         );
       },
@@ -249,6 +255,7 @@ export function createProjectStore(disk: ProjectDisk) {
           return kept.length === projects.length ? projects : kept;
         });
       },
+      mergeProjects: (update) => void change(update),
       replaceProjects(incoming) {
         change((projects) =>
           incoming.flatMap((value) => {

@@ -42,6 +42,8 @@ export interface ScriptEntityActions {
   /** The picture that a slot is queued for doesn't come: it gets back what it held. */
   releaseRef(entityId: string, refId: string): void;
   applyEntityAssetMigration(changes: readonly EntityAssetChange[]): void;
+  /** Another list made from the present one, in the same step. */
+  mergeEntities(update: (entities: ScriptEntity[]) => ScriptEntity[]): void;
   /** The project's own entities, and those that its scripts brought along from another project. */
   entitiesByProject(projectId: string): ScriptEntity[];
 }
@@ -137,6 +139,11 @@ export function createScriptEntityStore(
               }));
             }
           },
+          mergeEntities: (update) =>
+            set(({ entities }) => {
+              const merged = update(entities);
+              return merged === entities ? {} : { entities: merged };
+            }),
           entitiesByProject: (projectId) => entitiesOfProject(get().entities, projectId, listedIn(projectId)),
         };
       },
