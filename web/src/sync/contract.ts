@@ -44,7 +44,10 @@ export interface LocalMedium {
   record?: ProjectAssetRecord;
 }
 
-/** Where media of one kind lie on this machine. */
+/**
+ * Where media of one kind lie on this machine. `workspaceOf` knows the folder of a project whose files come before the
+ * project itself is in the store.
+ */
 export interface MediaPlace {
   /** Whether this is the place of such a medium. */
   keeps(medium: Medium): boolean;
@@ -90,8 +93,11 @@ export interface Departure {
   count: number;
 }
 
+/** Made for one sync. */
 export interface SyncDomain {
   key: WebdavDomain;
+  /** Where its own files lie, for `openSyncMedia`: asked before all others. */
+  places?: readonly MediaPlace[];
   /** Takes over what has come: fetches what is missing first, then merges in one step with what is here by then. */
   take(arrival: Arrival, media: SyncMedia, say: Say): Promise<void>;
   /**
