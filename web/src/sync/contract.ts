@@ -76,6 +76,8 @@ export interface SyncMedia {
   know(media: readonly Medium[], entries: readonly WebdavFileEntry[]): Promise<{ here: SideFiles; there: SideFiles }>;
   /** The web site keeps files of projects in its own database: under which reference this one came. */
   travelRef?(ref: AssetRef): AssetRef;
+  /** The other way, once the file was brought: the reference that shows it here. */
+  hereRef?(ref: AssetRef): AssetRef;
 }
 
 /** What comes with the manifest that lies on the server, as it was read. */
