@@ -7,6 +7,7 @@ import {
   isRegularFile,
   type NewFile,
   nowIso,
+  publish,
   publishListed,
   resolveInside,
 } from "./files.ts";
@@ -63,6 +64,29 @@ export async function addFile<R extends ListedFile>(
   const file = await create(target);
   const record = describe(file.digest, nowIso());
   await publishListed(file, stageManifest(root, { ...manifest, assets: [...manifest.assets, record] }));
+  return record;
+}
+
+/** A newer version of a file, which keeps its path: references name it. */
+export async function replaceFile<R extends ListedFile>(
+  rules: FolderRules,
+  root: string,
+  manifest: Manifest<R>,
+  known: R,
+  create: (target: string) => NewFile | Promise<NewFile>,
+  describe: (digest: FileDigest, now: string) => R,
+): Promise<R> {
+  const { relativePath, revision } = known;
+  const target = await resolveAssetPath(rules, root, relativePath);
+  await mkdir(dirname(target), { recursive: true });
+  const { digest, staged } = await create(target);
+  const record = { ...describe(digest, nowIso()), relativePath, revision: revision + 1 };
+  // Should the list fail, the watcher finds the new content later; the old file would be lost if both were undone.
+  await publish(await staged);
+  await writeManifest(root, {
+    ...manifest,
+    assets: manifest.assets.map((entry) => (entry === known ? record : entry)),
+  });
   return record;
 }
 

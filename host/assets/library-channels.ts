@@ -26,6 +26,7 @@ export function writtenAs(value: unknown): Omit<LibraryAssetWriteInput, "bytes">
     ...describedBy(input),
     assetId: optionalText(input.assetId),
     createdAt: optionalText(input.createdAt),
+    updatedAt: optionalText(input.updatedAt),
   };
 }
 const writeInput = (value: unknown): LibraryAssetWriteInput => ({

@@ -38,6 +38,19 @@ test("a saved text lies among the texts and is listed after a restart; once remo
   await expect(later.remove(ref.assetId)).rejects.toThrow("不在素材索引中：");
 });
 
+test("an asset that another machine changed later takes the place of the one here, at the same path", async () => {
+  const { store, folder } = await open();
+  const day = (n: number) => `2020-01-0${n}T00:00:00.000Z`;
+  const { record } = await store.write({ ...note, assetId: "a", updatedAt: day(2) });
+  const newer = { ...note, name: "Other.md", title: "Newer", bytes: new TextEncoder().encode("# Newer"), assetId: "a" };
+  await expect(store.write({ ...newer, updatedAt: day(1) })).rejects.toThrow("资产 id 冲突，拒绝覆盖：a");
+  const { relativePath } = record;
+  const replaced = await store.write({ ...newer, updatedAt: day(3) });
+  expect(replaced.record).toMatchObject({ title: "Newer", relativePath, revision: 2, updatedAt: day(3) });
+  expect(await store.list()).toEqual({ assets: [replaced.record] });
+  expect(await readFile(join(folder, relativePath), "utf8")).toBe("# Newer");
+});
+
 test("what a file is comes from its type when it is written, and from its name when it is copied", async () => {
   const { store, folder } = await open();
   const written = await store.write({ ...note, name: "a.mp3", mimeType: "audio/mpeg" });

@@ -27,12 +27,14 @@ import {
   findRecord,
   observeFile,
   readFound,
+  replaceFile,
   resolveAssetPath,
   statFound,
 } from "./asset-folder.ts";
 import {
   type ArrivedFile,
   arrivalName,
+  type FileDigest,
   importableFile,
   type NewFile,
   newFileFromArrived,
@@ -91,34 +93,31 @@ export function createLibraryAssetStore({ root }: { root: string }) {
     input: Added,
     create: (target: string) => NewFile | Promise<NewFile>,
   ): Promise<LibraryAssetCommit> {
-    const { name, kind, mimeType, title, tags = [], source, note } = input;
+    const { name, kind, mimeType, title, tags = [], source, note, createdAt, updatedAt } = input;
     const assetId = input.assetId || randomUUID();
     const relativePath = `${LIBRARY_DIRECTORIES[kind]}/${sanitizeProjectAssetFileName(name, assetId)}`;
     const manifest = await readLibraryManifest(library);
     const place = { assetId, relativePath };
-    const record = await addFile(
-      LIBRARY_FILES,
-      library,
-      manifest,
-      place,
-      create,
-      (digest, now): LibraryAssetRecord => ({
-        backend: "library-file",
-        assetId,
-        relativePath,
-        revision: 1,
-        originalName: name,
-        kind,
-        mimeType: mimeType || "application/octet-stream",
-        ...digest,
-        title,
-        tags,
-        ...(source && { source }),
-        ...(note && { note }),
-        createdAt: input.createdAt || now,
-        updatedAt: now,
-      }),
-    );
+    const describe = (digest: FileDigest, now: string): LibraryAssetRecord => ({
+      backend: "library-file",
+      assetId,
+      relativePath,
+      revision: 1,
+      originalName: name,
+      kind,
+      mimeType: mimeType || "application/octet-stream",
+      ...digest,
+      title,
+      tags,
+      ...(source && { source }),
+      ...(note && { note }),
+      createdAt: createdAt || now,
+      updatedAt: updatedAt || now,
+    });
+    const known = updatedAt && findRecord(manifest, (one) => one.assetId === assetId && one.updatedAt <= updatedAt);
+    const record = known
+      ? await replaceFile(LIBRARY_FILES, library, manifest, known, create, describe)
+      : await addFile(LIBRARY_FILES, library, manifest, place, create, describe);
     emit({ type: "changed", record });
     return { record, ref: refFromRecord(record) };
   }

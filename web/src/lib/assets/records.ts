@@ -111,6 +111,8 @@ export interface LibraryAssetWriteInput {
   note?: string;
   assetId?: string;
   createdAt?: string;
+  /** Of an asset that another machine changed: it takes the place of an older one with the same id. */
+  updatedAt?: string;
 }
 export interface LibraryAssetImportInput {
   sourcePath: string;
