@@ -332,6 +332,7 @@ export const config: Texts<typeof zh> = {
     placeholder: "Write the request script and return the generated result",
   },
   webdav: {
+    otherVersion: "{{title}} (other version)",
     title: "WebDAV sync",
     description:
       "Sync canvases, assets, generation history, and local media files. AI API keys are excluded; the browser connects directly to WebDAV.",

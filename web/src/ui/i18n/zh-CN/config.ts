@@ -306,6 +306,7 @@ export const config = {
     placeholder: "编写请求脚本，并返回生成结果",
   },
   webdav: {
+    otherVersion: "{{title}}（另一版本）",
     title: "WebDAV 同步",
     description: "同步画布、素材、生成记录和本地媒体文件。不包含 AI API Key；浏览器会直接连接 WebDAV。",
     lastSynced: "上次同步：{{time}}",

@@ -1,0 +1,59 @@
+import { useProjectStore } from "../../project/store/project-store.ts";
+import { useScriptEntityStore } from "../../project/store/script-entity-store.ts";
+import type { WebdavConfig } from "../../types/ai-config.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
+import type { SyncDomain, SyncEvent, SyncResult } from "../contract.ts";
+import { canvasDomain } from "../domains/canvas.ts";
+import type { WebdavFileEntry } from "../webdav/manifest.ts";
+import { openWebdav } from "../webdav/open.ts";
+import { syncDomains } from "./course.ts";
+
+const DOMAINS: SyncDomain[] = [canvasDomain()];
+
+const noMedia = {
+  bring: async () => undefined,
+  end: () => undefined,
+  send: async (_: unknown, entries: readonly WebdavFileEntry[]) => ({
+    files: [...entries],
+    uploadedFiles: 0,
+    uploadedBytes: 0,
+  }),
+  know: async () => ({ here: { sha256Of: () => undefined }, there: { sha256Of: () => undefined } }),
+};
+
+interface Store<T> {
+  getState(): T;
+  subscribe(listener: (state: T) => void): () => void;
+}
+const until = <T>(store: Store<T>, holds: (state: T) => boolean) =>
+  new Promise<void>((resolve) => {
+    if (holds(store.getState())) return resolve();
+    const stop = store.subscribe((state) => {
+      if (!holds(state)) return;
+      stop();
+      resolve();
+    });
+  });
+
+async function run(config: WebdavConfig, report: (event: SyncEvent) => void): Promise<SyncResult> {
+  report({ stage: "等待本地数据加载", status: "active" });
+  await until(useProjectStore, ({ hydrated }) => hydrated);
+  await until(useScriptEntityStore, ({ hydrated }) => hydrated);
+  // What can't be read now would look like a machine without projects.
+  if (useProjectStore.getState().hydrationStatus === "error") throw new Error(translate("projects.saving.unreadable"));
+  const client = openWebdav(config);
+  const tasks = DOMAINS.map((domain) => ({ domain, media: noMedia }));
+  const result = await syncDomains(client, tasks, report);
+  report({ stage: "同步完成", status: "success" });
+  return result;
+}
+
+let running: Promise<SyncResult> | undefined;
+
+/** One at a time: whoever asks while a sync runs gets its result, and only the first one hears how far it is. */
+export function webdavSync(config: WebdavConfig, report: (event: SyncEvent) => void): Promise<SyncResult> {
+  running ??= run(config, report).finally(() => {
+    running = undefined;
+  });
+  return running;
+}
