@@ -1,5 +1,4 @@
 import type { ProjectAssetRecord } from "../lib/assets/records.ts";
-import type { AssetRef } from "../types/media.ts";
 import type { WebdavDomain } from "../ui/shared/settings-tables.ts";
 import type { Medium } from "./travel.ts";
 import type { SideFiles } from "./versions.ts";
@@ -45,6 +44,12 @@ export interface LocalMedium {
 }
 
 /**
+ * "missing" and "damaged" tell of the server; "taken" that another file has the place here, "unplaced" that there is
+ * none.
+ */
+export type Receipt = "done" | "missing" | "damaged" | "taken" | "unplaced";
+
+/**
  * Where media of one kind lie on this machine. `workspaceOf` knows the folder of a project whose files come before the
  * project itself is in the store.
  */
@@ -55,8 +60,8 @@ export interface MediaPlace {
   find(medium: Medium): Promise<LocalMedium | null>;
   /** Where the client reads it. */
   source(medium: Medium): Promise<LocalSource | null>;
-  /** Brings a file of the server to its place, so that no clean-up takes it before something names it. */
-  receive(client: WebdavClient, entry: WebdavFileEntry, medium: Medium): Promise<"done" | "missing" | "damaged">;
+  /** Brings a file of the server to its place. */
+  receive(client: Pick<WebdavClient, "get">, entry: WebdavFileEntry, medium: Medium): Promise<Receipt>;
 }
 
 export interface SentMedia {
@@ -74,10 +79,8 @@ export interface SyncMedia {
   send(media: readonly Medium[], entries: readonly WebdavFileEntry[], say: Say): Promise<SentMedia>;
   /** What both sides know of the files that projects name, once it was asked for them. */
   know(media: readonly Medium[], entries: readonly WebdavFileEntry[]): Promise<{ here: SideFiles; there: SideFiles }>;
-  /** The web site keeps files of projects in its own database: under which reference this one came. */
-  travelRef?(ref: AssetRef): AssetRef;
-  /** The other way, once the file was brought: the reference that shows it here. */
-  hereRef?(ref: AssetRef): AssetRef;
+  /** Lets go of what was fetched: what no record names by now may be cleaned up. To be called in any case. */
+  end(): void;
 }
 
 /** What comes with the manifest that lies on the server, as it was read. */

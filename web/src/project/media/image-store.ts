@@ -90,6 +90,7 @@ export const resolveImageUrl = (storageKey: string | undefined, fallback = ""): 
   images.resolveUrl(storageKey, fallback);
 export const getImageBlob = (storageKey: string): Promise<Blob | null> => images.get(storageKey);
 export const setImageBlob = (storageKey: string, blob: Blob): Promise<string> => images.set(storageKey, blob);
+export const keepImageBlob = (storageKey: string, blob: Blob): Promise<void> => images.keep(storageKey, blob);
 export const deleteStoredImages = (storageKeys: readonly string[]): Promise<void> => images.delete(storageKeys);
 export const markImagesPlaced = (value: unknown): void => images.markPlaced(collectImageStorageKeys(value));
 

@@ -80,8 +80,8 @@ export class KeyedBlobStore {
     }
   }
 
-  /** Stores under a key that the caller chose, and answers a new object URL. */
-  async set(key: string, blob: Blob): Promise<string> {
+  /** Stores under a key that the caller chose, for later: no address holds its bytes. */
+  async keep(key: string, blob: Blob): Promise<void> {
     const generation = this.#raise(key);
     await this.#queues.run(key, async () => {
       try {
@@ -92,6 +92,11 @@ export class KeyedBlobStore {
         throw error;
       }
     });
+  }
+
+  /** The same for what is shown at once: answers a new object URL. */
+  async set(key: string, blob: Blob): Promise<string> {
+    await this.keep(key, blob);
     return this.#cacheUrl(key, makeObjectUrl(blob));
   }
 

@@ -6,7 +6,7 @@ import { KeyedBlobStore } from "./keyed-blob-store.ts";
 import { loadPlayableMeta } from "./media-meta.ts";
 import { downloadRemoteMedia } from "./remote-download.ts";
 import { assertRunning, type RunContext } from "./run-context.ts";
-import { collectMediaStorageKeys, collectReferencedKeys } from "./storage-references.ts";
+import { collectEveryKey, collectReferencedKeys } from "./storage-references.ts";
 
 export { loadAudioMeta, loadVideoMeta } from "./media-meta.ts";
 export { downloadRemoteMedia } from "./remote-download.ts";
@@ -57,8 +57,9 @@ export const resolveMediaUrl = (storageKey: string | undefined, fallback = ""): 
   media.resolveUrl(storageKey, fallback);
 export const getMediaBlob = (storageKey: string): Promise<Blob | null> => media.get(storageKey);
 export const setMediaBlob = (storageKey: string, blob: Blob): Promise<string> => media.set(storageKey, blob);
+export const keepMediaBlob = (storageKey: string, blob: Blob): Promise<void> => media.keep(storageKey, blob);
 export const deleteStoredMediaFiles = (storageKeys: readonly string[]): Promise<void> => media.delete(storageKeys);
-export const markMediaPlaced = (value: unknown): void => media.markPlaced(collectMediaStorageKeys(value));
+export const markMediaPlaced = (value: unknown): void => media.markPlaced(collectEveryKey(value));
 
 /** Deletes the stored films, sounds and files that neither the value nor a generation log refers to. */
 export const cleanupUnusedMedia = (root: unknown, getRoot: () => unknown = () => root): Promise<void> =>

@@ -1,6 +1,12 @@
 import type { ProjectFileAssetRef } from "../../types/media.ts";
 
-const isProjectFile = (value: object): value is ProjectFileAssetRef => {
+/** One key for a file, whatever revision is named. */
+export const projectFileKey = ({ projectId, assetId }: Pick<ProjectFileAssetRef, "projectId" | "assetId">): string =>
+  `project:${projectId}:${assetId}`;
+
+export const isProjectFileKey = (key: string): boolean => key.startsWith("project:");
+
+export const isProjectFile = (value: object): value is ProjectFileAssetRef => {
   const { backend, assetId, projectId, relativePath, revision } = value as Partial<ProjectFileAssetRef>;
   return (
     backend === "project-file" &&

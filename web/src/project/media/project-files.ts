@@ -2,6 +2,7 @@ import type { AssetReadResult, ProjectAssetChange, ProjectAssetRecord } from "..
 import type { AssetRef, ProjectFileAssetRef } from "../../types/media.ts";
 import { useProjectStore } from "../store/project-store.ts";
 import { FileUrlCache, fileBlob } from "./file-url-cache.ts";
+import { readKeptFile } from "./kept-files.ts";
 
 type ProjectBridge = NonNullable<Window["lumavane"]>["projectAssets"];
 type AssetId = Pick<ProjectFileAssetRef, "projectId" | "assetId">;
@@ -85,6 +86,10 @@ export const forgetProjectFiles = (projectId: string): void =>
 
 /** A file as it is now, as bytes: whoever needs it once needn't keep a blob of it. */
 export async function readProjectFile(ref: ProjectFileAssetRef): Promise<AssetReadResult<ProjectAssetRecord> | null> {
+  if (!projectBridge()) {
+    const kept = await readKeptFile(ref);
+    return kept && { ...kept, bytes: new Uint8Array(await kept.bytes.arrayBuffer()) };
+  }
   const workspacePath = recordedWorkspace(ref.projectId) ?? leftFolders.get(ref.projectId);
   if (!workspacePath) return null;
   const reply = await projectBridge()
@@ -93,19 +98,23 @@ export async function readProjectFile(ref: ProjectFileAssetRef): Promise<AssetRe
   return reply?.ok ? reply.value : null;
 }
 
+/** Showing or sending a film needs none of its bytes in memory where it lies in the page's database. */
+const readContent = (ref: ProjectFileAssetRef) => (projectBridge() ? readProjectFile(ref) : readKeptFile(ref));
+
 export async function readProjectFileUrl(ref: ProjectFileAssetRef, fallback: string): Promise<string> {
   followChanges();
-  return files.resolve(keyOf(ref), fallback, () => readProjectFile(ref));
+  return files.resolve(keyOf(ref), fallback, () => readContent(ref));
 }
 
 export async function readSyncedProjectAsset(
   ref: ProjectFileAssetRef,
 ): Promise<{ blob: Blob; record: ProjectAssetRecord } | null> {
-  const content = await readProjectFile(ref);
+  const content = await readContent(ref);
   return content && { blob: fileBlob(content), record: content.record };
 }
 
 export async function statSyncedProjectAsset(ref: ProjectFileAssetRef): Promise<ProjectAssetRecord | null> {
+  if (!projectBridge()) return (await readKeptFile(ref))?.record ?? null;
   const workspacePath = recordedWorkspace(ref.projectId);
   if (!workspacePath) return null;
   const reply = await projectBridge()

@@ -1,5 +1,8 @@
 import { appState, pageStore } from "../../lib/storage/page-database.ts";
+import type { ProjectFileAssetRef } from "../../types/media.ts";
+import { parseProjectFileUrl } from "../model/project-file-url.ts";
 import { CANVAS_STORE_KEY } from "../store/storage-keys.ts";
+import { isProjectFile, isProjectFileKey, projectFileKey } from "./project-file-references.ts";
 
 /** The library's list, as long as the page keeps it itself. */
 export const LIBRARY_STORE_KEY = "lumavane:asset_store";
@@ -30,6 +33,18 @@ export function readStorageReferences(): Record<string, unknown> | undefined {
 
 const STORAGE_KEY = /\b(?:image|video|audio|file|glb):[\w-]{21}/g;
 const KEY_ALONE = new RegExp(`^${STORAGE_KEY.source}$`);
+/** A project's file as texts hold it: as a reference, whose two ids stand beside each other, or as an address. */
+const FILES_IN_TEXT = [
+  /"assetId":"(?<assetId>[^"]+)","projectId":"(?<projectId>[^"]+)"/g,
+  /"projectId":"(?<projectId>[^"]+)","assetId":"(?<assetId>[^"]+)"/g,
+  /\bpfile:(?<projectId>[^":]+):(?<assetId>[^":]+):/g,
+];
+
+function keyNamedBy(text: string): string | undefined {
+  const file = parseProjectFileUrl(text);
+  if (file) return projectFileKey(file);
+  return KEY_ALONE.test(text) ? text : undefined;
+}
 
 function collect(root: unknown, accept: (key: string) => boolean, keys: Set<string>): Set<string> {
   const seen = new Set<object>();
@@ -42,9 +57,13 @@ function collect(root: unknown, accept: (key: string) => boolean, keys: Set<stri
     if ("storageKey" in value && typeof value.storageKey === "string" && accept(value.storageKey)) {
       keys.add(value.storageKey);
     }
+    if (isProjectFile(value) && accept(projectFileKey(value))) keys.add(projectFileKey(value));
     // What a result was made from, it names by the key alone. Without that it couldn't be made again.
     const named = "references" in value && Array.isArray(value.references) ? value.references : [];
-    for (const key of named) if (typeof key === "string" && KEY_ALONE.test(key) && accept(key)) keys.add(key);
+    for (const text of named) {
+      const key = typeof text === "string" && keyNamedBy(text);
+      if (key && accept(key)) keys.add(key);
+    }
     for (const field of Object.values(value)) if (typeof field === "object") waiting.push(field);
   }
   return keys;
@@ -53,13 +72,18 @@ function collect(root: unknown, accept: (key: string) => boolean, keys: Set<stri
 export const collectImageStorageKeys = (value: unknown, keys = new Set<string>()): Set<string> =>
   collect(value, (key) => key.startsWith("image:"), keys);
 
+/** Without the files of projects, which have records of their own. */
 export const collectMediaStorageKeys = (value: unknown, keys = new Set<string>()): Set<string> =>
-  collect(value, (key) => key.includes(":"), keys);
+  collect(value, (key) => key.includes(":") && !isProjectFileKey(key), keys);
+
+/** With them. */
+export const collectEveryKey = (value: unknown, keys = new Set<string>()): Set<string> =>
+  collect(value, () => true, keys);
 
 export async function collectGenerationLogStorageKeys(keys = new Set<string>()): Promise<Set<string>> {
   for (const name of ["image_generation_logs", "video_generation_logs"] as const) {
     const logs = pageStore<unknown>(name);
-    for (const key of await logs.keys()) collect(await logs.get(key), () => true, keys);
+    for (const key of await logs.keys()) collectEveryKey(await logs.get(key), keys);
   }
   return keys;
 }
@@ -76,8 +100,15 @@ async function collectStoredTextKeys(keys: Set<string>): Promise<Set<string>> {
     if (LIVE_TEXTS.includes(name)) continue;
     // What services publish is kept there as a record.
     const kept: unknown = await appState.get(name);
-    if (typeof kept !== "string") collectMediaStorageKeys(kept, keys);
-    else for (const [key] of kept.matchAll(STORAGE_KEY)) keys.add(key);
+    if (typeof kept !== "string") {
+      collectEveryKey(kept, keys);
+      continue;
+    }
+    for (const [key] of kept.matchAll(STORAGE_KEY)) keys.add(key);
+    for (const pattern of FILES_IN_TEXT) {
+      for (const { groups } of kept.matchAll(pattern))
+        keys.add(projectFileKey(groups as unknown as ProjectFileAssetRef));
+    }
   }
   return keys;
 }
@@ -88,5 +119,5 @@ async function collectStoredTextKeys(keys: Set<string>): Promise<Set<string>> {
  */
 export async function collectReferencedKeys(getRoot: () => unknown): Promise<ReadonlySet<string>> {
   const keys = await collectStoredTextKeys(await collectGenerationLogStorageKeys());
-  return collectMediaStorageKeys(getRoot(), keys);
+  return collectEveryKey(getRoot(), keys);
 }

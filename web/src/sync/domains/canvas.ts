@@ -46,10 +46,7 @@ export const canvasDomain = (stores = pageStores): SyncDomain => ({
     const { projects } = stores.projects.getState();
     const { entitiesByProject } = stores.entities.getState();
     const departure = { entitiesOf: entitiesByProject, unread: read(arrival).unread };
-    const departing = departingProjects(projects, {
-      ...departure,
-      ...(media.travelRef && { travelRef: media.travelRef }),
-    });
+    const departing = departingProjects(projects, departure);
     await store.flush();
     return { data: { projects: departing }, media: collectMedia(departing), count: projects.length };
   },

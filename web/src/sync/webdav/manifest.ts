@@ -16,6 +16,8 @@ export interface WebdavFileEntry {
   kind?: ProjectAssetKind;
   createdAt?: string;
   source?: ProjectAssetSource;
+  /** Another machine didn't find it on the server, or only half of it: whoever has it sends it again. */
+  isLost?: boolean;
 }
 
 /** Data and files as they came: whoever uses them reads them field by field. */

@@ -1,0 +1,131 @@
+import { projectFileKey } from "../../project/media/project-file-references.ts";
+import { formatByteSize } from "../../ui/shared/format.ts";
+import type { WebdavDomain } from "../../ui/shared/settings-tables.ts";
+import type { LocalMedium, MediaPlace, Say, SyncMedia } from "../contract.ts";
+import type { Medium } from "../travel.ts";
+import type { SideFiles } from "../versions.ts";
+import type { WebdavClient } from "../webdav/client.ts";
+import type { WebdavFileEntry } from "../webdav/manifest.ts";
+import { eachAtOnce } from "./each-at-once.ts";
+import { describeFile } from "./file-entries.ts";
+import { holdMedia } from "./hold-media.ts";
+import { pageBlobs, projectFiles } from "./places.ts";
+
+const TRANSFERS_AT_ONCE = 3;
+/** A look takes less than a millisecond, most of it on the way to the host and back. */
+const LOOKS_AT_ONCE = 16;
+const TELLING_MS = 50;
+
+/** Thousands of small steps are told a few times a second. */
+function seldom(say: Say, stage: string, total: number): () => void {
+  let [current, told] = [0, 0];
+  return () => {
+    current += 1;
+    const now = performance.now();
+    if (current < total && now - told < TELLING_MS) return;
+    told = now;
+    say(stage, current, total);
+  };
+}
+
+const byKey = (entries: readonly WebdavFileEntry[]) => new Map(entries.map((entry) => [entry.storageKey, entry]));
+
+/** Whether the server has what lies here. Media of the page never change under their key. */
+const isThere = (known: WebdavFileEntry, here: LocalMedium): boolean =>
+  !known.isLost && (here.record ? known.sha256 === here.sha256 : known.bytes === here.bytes);
+
+export interface SyncMediaOptions {
+  client: Pick<WebdavClient, "get" | "put">;
+  domain: WebdavDomain;
+  /** Asked before those of projects and of the page's own media. */
+  places?: readonly MediaPlace[];
+}
+
+export function openSyncMedia({ client, domain, places = [] }: SyncMediaOptions): SyncMedia {
+  const all = [...places, projectFiles(), pageBlobs];
+  const placeOf = (medium: Medium) => all.find((place) => place.keeps(medium)) ?? pageBlobs;
+  const held = holdMedia(domain);
+  /** What the server should have and hasn't, or has only in part. */
+  const lost = new Set<string>();
+  /** Sent, though no manifest that was read tells of it yet. */
+  const sent = new Map<string, WebdavFileEntry>();
+
+  return {
+    async bring(media, entries, say) {
+      held.add(media);
+      const there = byKey(entries);
+      const isMissing = media.map(() => false);
+      const checked = seldom(say, "检查缺失媒体", media.length);
+      await eachAtOnce(media, LOOKS_AT_ONCE, async (medium, index) => {
+        isMissing[index] = there.has(medium.key) && !(await placeOf(medium).find(medium));
+        checked();
+      });
+      const missing = media.filter((_, index) => isMissing[index]);
+      if (missing.length === 0) return say("媒体已齐全", 1, 1);
+      let done = 0;
+      say("下载媒体", done, missing.length);
+      await eachAtOnce(missing, TRANSFERS_AT_ONCE, async (medium) => {
+        const entry = there.get(medium.key) as WebdavFileEntry;
+        const state = await placeOf(medium).receive(client, entry, medium);
+        if (state === "missing" || state === "damaged") lost.add(medium.key);
+        else lost.delete(medium.key);
+        done += 1;
+        say("下载媒体", done, missing.length);
+      });
+    },
+
+    async send(media, entries, say) {
+      const there = byKey(entries);
+      const listed: (WebdavFileEntry | undefined)[] = media.map(() => undefined);
+      const waiting: { medium: Medium; index: number; entry: WebdavFileEntry }[] = [];
+      const checked = seldom(say, "检查本地媒体", media.length);
+      await eachAtOnce(media, LOOKS_AT_ONCE, async (medium, index) => {
+        const known = there.get(medium.key) ?? sent.get(medium.key);
+        const here = await placeOf(medium).find(medium);
+        // Whoever has the file sends it again, and until then nobody forgets what it was.
+        listed[index] = known && !here && lost.has(medium.key) ? { ...known, isLost: true } : known;
+        if (here && here.bytes > 0 && !(known && isThere(known, here))) {
+          waiting.push({ medium, index, entry: describeFile(domain, medium, here, known) });
+        }
+        checked();
+      });
+
+      let [done, uploadedFiles, uploadedBytes] = [0, 0, 0];
+      if (waiting.length === 0) say("媒体无需上传", 1, 1);
+      await eachAtOnce(waiting, TRANSFERS_AT_ONCE, async ({ medium, index, entry }) => {
+        const stage = `上传媒体 ${formatByteSize(entry.bytes)}`;
+        say(stage, done, waiting.length);
+        const source = await placeOf(medium).source(medium);
+        const file = source && (await client.put(entry.path, source, entry.mimeType));
+        if (file) {
+          listed[index] = { ...entry, ...file };
+          sent.set(medium.key, { ...entry, ...file });
+          uploadedFiles += 1;
+          uploadedBytes += file.bytes;
+        }
+        done += 1;
+        say(stage, done, waiting.length);
+      });
+      return { files: listed.filter((entry) => entry !== undefined), uploadedFiles, uploadedBytes };
+    },
+
+    async know(media, entries) {
+      const there = byKey(entries);
+      const here = new Map<string, string | undefined>();
+      await eachAtOnce(
+        media.filter(({ ref }) => ref),
+        LOOKS_AT_ONCE,
+        async (medium) => {
+          here.set(medium.key, (await placeOf(medium).find(medium))?.sha256);
+        },
+      );
+      const listed: SideFiles["sha256Of"] = (ref) => there.get(projectFileKey(ref))?.sha256;
+      return {
+        here: { sha256Of: (ref) => here.get(projectFileKey(ref)) ?? listed(ref) },
+        there: { sha256Of: listed },
+      };
+    },
+
+    end: held.end,
+  };
+}
