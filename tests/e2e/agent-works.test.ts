@@ -290,7 +290,12 @@ test("a large picture is seen small, or as its own file", async () => {
   expect(shownPicture().bytes).toHaveLength(size);
 });
 
-test("the library takes what fits, and ends at once what doesn't", async () => {
+test("the library takes what fits, ends at once what doesn't, and tells of no sounds", async () => {
+  await page.evaluate(async (files) => {
+    for (const [title, mimeType] of files) {
+      await window.lumavane?.libraryAssets.write({ name: title, title, mimeType, bytes: new Uint8Array([1]) });
+    }
+  }, Object.entries({ "wind.mp3": "audio/mpeg", "bay.png": "image/png", "waves.mp4": "video/mp4" }));
   const huge = createServer((_, response) => response.writeHead(200, { "content-length": 600 * 2 ** 20 }).write("x"));
   await new Promise<void>((resolve) => huge.listen(0, "127.0.0.1", resolve));
   const imageUrl = `http://127.0.0.1:${(huge.address() as AddressInfo).port}/x.png`;
@@ -307,8 +312,10 @@ test("the library takes what fits, and ends at once what doesn't", async () => {
     expect.stringContaining("已添加素材 t"),
     "添加素材失败：文本素材超过 1MB 上限",
     "添加素材失败：素材超过 500MB 大小上限",
-    expect.stringContaining('"total":1'),
+    expect.stringContaining('"total":3'),
   ]);
+  const { assets } = JSON.parse(answers[3] ?? "") as { assets: { title: string }[] };
+  expect(assets.map(({ title }) => title).sort()).toEqual(["bay.png", "t", "waves.mp4"]);
   huge.closeAllConnections();
   huge.close();
 });
