@@ -1,4 +1,4 @@
-import { Brain, CircleUser, HardDrive, type LucideIcon, Network, SlidersHorizontal, X } from "lucide-react";
+import { Brain, CircleUser, CloudSync, HardDrive, type LucideIcon, Network, SlidersHorizontal, X } from "lucide-react";
 import { type ReactNode, type RefObject, useEffect, useState } from "react";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
@@ -16,6 +16,7 @@ import { PreferencesTab } from "./preferences/preferences-tab.tsx";
 import { recoverInterruptedImport } from "./settings-file.ts";
 import { SettingsNavigation } from "./settings-navigation.tsx";
 import { StorageTab } from "./storage/storage-tab.tsx";
+import { WebdavTab } from "./webdav/webdav-tab.tsx";
 
 type TabKey = SettingsTab["key"];
 export interface SettingsPanel {
@@ -30,6 +31,7 @@ const PANELS: Partial<Record<TabKey, SettingsPanel>> = {
     icon: SlidersHorizontal,
     render: (open) => <PreferencesTab onManageProviders={() => open("channels")} />,
   },
+  webdav: { icon: CloudSync, render: () => <WebdavTab /> },
   "local-storage": { icon: HardDrive, render: () => <StorageTab /> },
   memory: { icon: Brain, render: (_, memory) => <UserMemory guard={memory} /> },
 };
