@@ -1,9 +1,10 @@
 import { isFields } from "../lib/script/fields.ts";
 import type { Canvas, CanvasNode, Project } from "../types/canvas.ts";
 import type { ScriptEntity } from "../types/script.ts";
-import { isWaiting, restingCanvas, restingNode, withRunOf } from "./runs.ts";
+import { isWaiting, restingCanvas, withRunOf } from "./runs.ts";
 import {
   canvasContent,
+  contentOf,
   idOf,
   isEqual,
   isMadeFrom,
@@ -12,7 +13,6 @@ import {
   projectContent,
   type SideFiles,
   stamped,
-  travelling,
   versionsOf,
 } from "./versions.ts";
 
@@ -25,7 +25,8 @@ export function timeOf(value: unknown): number {
 const newestFirst = <T>(list: readonly T[], time: (one: T) => unknown): T[] =>
   [...list].sort((a, b) => timeOf(time(b)) - timeOf(time(a)));
 
-const sameList = <T>(before: readonly T[], after: T[]): T[] =>
+/** The first list when the second one holds the same. */
+export const sameList = <T>(before: readonly T[], after: T[]): T[] =>
   before.length === after.length && after.every((one, index) => one === before[index]) ? (before as T[]) : after;
 
 /** Saved assets and logs: of two with one id the later stays, at equal times the local one. Newest first. */
@@ -57,50 +58,59 @@ export function mergeEntities(local: readonly ScriptEntity[], remote: readonly S
   return sameList(local, [...merged.values()]);
 }
 
-/** Keeps the objects of those entries that are the same: what is drawn of them stays, with its addresses. */
-function keepSame<T extends { id: string }>(mine: readonly T[], theirs: readonly T[], meet: (a: T, b: T) => T): T[] {
+/** Another list's entries, each made with the one of the same id here. */
+function takeList<T extends { id: string }>(mine: readonly T[], theirs: readonly T[], take: (a: T, own?: T) => T): T[] {
   const known = new Map(mine.map((one) => [one.id, one]));
   return sameList(
     mine,
-    theirs.map((one) => {
-      const own = known.get(one.id);
-      return own ? meet(own, one) : one;
-    }),
+    theirs.map((one) => take(one, known.get(one.id))),
   );
-}
-
-/** Takes over another machine's version of a canvas that is here as well, and may be open. */
-function takeOver(mine: Canvas, theirs: Canvas, files: SideFiles): Canvas {
-  const sent = (node: CanvasNode) => travelling(restingNode(node), files);
-  const nodes = keepSame(mine.nodes, theirs.nodes, (own, other) =>
-    isEqual(sent(own), sent(other)) ? own : withRunOf(other, own),
-  );
-  const connections = keepSame(mine.connections, theirs.connections, (own, other) =>
-    isEqual(own, other) ? own : other,
-  );
-  const there = new Set(nodes.map(({ id }) => id));
-  // What is being made for them is paid for, and has no other place to arrive at.
-  const waiting = mine.nodes.filter((node) => isWaiting(node) && !there.has(node.id));
-  const canvas = { ...theirs, viewport: mine.viewport };
-  if (waiting.length === 0) return { ...canvas, nodes, connections };
-  const added = new Set(waiting.map(({ id }) => id));
-  for (const id of added) there.add(id);
-  const lines = mine.connections.filter(
-    ({ fromNodeId: from, toNodeId: to }) => (added.has(from) || added.has(to)) && there.has(from) && there.has(to),
-  );
-  return { ...canvas, nodes: [...nodes, ...waiting], connections: [...connections, ...lines] };
 }
 
 export interface Side {
   projects: readonly Project[];
   files: SideFiles;
+  /** For what comes from elsewhere: its files may lie under other references here. */
+  place?(node: CanvasNode): CanvasNode;
 }
+const asIs = (node: CanvasNode) => node;
+const placing = ({ place = asIs }: Side) => place;
 
 /** A canvas with its place and the side that it comes from. */
 interface Placed {
   canvas: Canvas;
   projectId: string;
   side: Side;
+}
+
+function placeNodes(canvas: Canvas, place: (node: CanvasNode) => CanvasNode): Canvas {
+  const nodes = sameList(canvas.nodes, canvas.nodes.map(place));
+  return nodes === canvas.nodes ? canvas : { ...canvas, nodes };
+}
+
+/** Takes over another machine's version of a canvas that is here as well, and may be open. */
+function takeOver(mine: Placed, theirs: Placed): Canvas {
+  const isSame = (own: object, other: object) =>
+    contentOf(own, mine.side.files) === contentOf(other, theirs.side.files);
+  const place = mine.side === theirs.side ? asIs : placing(theirs.side);
+  const nodes = takeList(mine.canvas.nodes, theirs.canvas.nodes, (other, own) => {
+    if (own && isSame(own, other)) return own;
+    return own ? withRunOf(place(other), own) : place(other);
+  });
+  const connections = takeList(mine.canvas.connections, theirs.canvas.connections, (other, own) =>
+    own && isSame(own, other) ? own : other,
+  );
+  const there = new Set(nodes.map(({ id }) => id));
+  // What is being made for them is paid for, and has no other place to arrive at.
+  const waiting = mine.canvas.nodes.filter((node) => isWaiting(node) && !there.has(node.id));
+  const canvas = { ...theirs.canvas, viewport: mine.canvas.viewport };
+  if (waiting.length === 0) return { ...canvas, nodes, connections };
+  const added = new Set(waiting.map(({ id }) => id));
+  for (const id of added) there.add(id);
+  const lines = mine.canvas.connections.filter(
+    ({ fromNodeId: from, toNodeId: to }) => (added.has(from) || added.has(to)) && there.has(from) && there.has(to),
+  );
+  return { ...canvas, nodes: [...nodes, ...waiting], connections: [...connections, ...lines] };
 }
 
 /** Of every canvas and project that was changed since, the new version is noted: before each merge and each upload. */
@@ -152,7 +162,7 @@ function meetProjects(mine: Project, theirs: Project): Project {
 interface Met {
   winner: Placed;
   /** The version that lost its place, as a canvas of its own. */
-  other?: Canvas;
+  other?: Placed;
 }
 
 interface Rules {
@@ -169,21 +179,22 @@ function meetCanvases(mine: Placed, theirs: Placed, { titleOfOther, isDeleted }:
   const isSettled = isMineOver && !isTheirsOver;
   const isTaken = isSettled || isLater(theirs.canvas, mine.canvas);
   const [winner, loser] = isTaken ? [theirs, mine] : [mine, theirs];
-  const taken = isTaken ? takeOver(mine.canvas, theirs.canvas, mine.side.files) : mine.canvas;
+  const taken = isTaken ? takeOver(mine, theirs) : mine.canvas;
   // From now on it is this side's, with its objects and references.
-  const place = { projectId: winner.projectId, side: mine.side };
-  if (isSettled) return { winner: { ...place, canvas: taken } };
+  const here = { projectId: winner.projectId, side: mine.side };
+  if (isSettled) return { winner: { ...here, canvas: taken } };
 
   const { projectId } = winner;
   const content = canvasContent(winner.canvas, projectId, winner.side.files);
   const lost = canvasContent(loser.canvas, projectId, loser.side.files);
   const versions = joinedVersions(winner.canvas, loser.canvas, content);
-  const met: Met = { winner: { ...place, canvas: { ...taken, versions } } };
+  const met: Met = { winner: { ...here, canvas: { ...taken, versions } } };
   if (lost === content) return met;
   const canvas = restingCanvas(loser.canvas);
   const title = isOtherVersion(canvas.title) ? canvas.title : titleOfOther(canvas.title);
   const other: Canvas = { ...canvas, id: idOf(canvas.id, lost), title, versions: [] };
-  return { ...met, other: stamped(other, canvasContent(other, projectId, loser.side.files)) };
+  const { side } = loser;
+  return { ...met, other: { projectId, side, canvas: stamped(other, canvasContent(other, projectId, side.files)) } };
 }
 
 const byCanvas = (side: Side): Map<string, Placed[]> => {
@@ -220,7 +231,7 @@ export function mergeProjects(local: Side, remote: Side, titleOfOther: (title: s
   const isDeleted = (canvas: Canvas) => isNamed(canvas, deletedHere) || isNamed(canvas, deletedThere);
 
   const winners = new Map<string, Placed>();
-  const others = new Map<string, Canvas[]>();
+  const others = new Map<string, Placed[]>();
   for (const id of new Set([...here.keys(), ...there.keys()])) {
     const [own = [], foreign = []] = [here.get(id), there.get(id)];
     const [first, ...rest] = [...own, ...foreign];
@@ -234,7 +245,7 @@ export function mergeProjects(local: Side, remote: Side, titleOfOther: (title: s
       winner = met.winner;
       const { other } = met;
       // Made before, it may have been worked on, or deleted.
-      if (!other || here.has(other.id) || there.has(other.id) || isDeleted(other)) continue;
+      if (!other || here.has(other.canvas.id) || there.has(other.canvas.id) || isDeleted(other.canvas)) continue;
       others.set(id, [...(others.get(id) ?? []), other]);
     }
     winners.set(id, winner);
@@ -250,10 +261,11 @@ export function mergeProjects(local: Side, remote: Side, titleOfOther: (title: s
       order.set(project.id, joinOrder(order.get(project.id) ?? [], ids));
     }
   }
+  const standing = ({ canvas, side }: Placed) => (side === theirs ? placeNodes(canvas, placing(theirs)) : canvas);
   const merged = [...projects.values()].map((project) => {
     const canvases = (order.get(project.id) ?? []).flatMap((id) => {
       const winner = winners.get(id);
-      return winner?.projectId === project.id ? [winner.canvas, ...(others.get(id) ?? [])] : [];
+      return winner?.projectId === project.id ? [winner, ...(others.get(id) ?? [])].map(standing) : [];
     });
     const kept = sameList(project.canvases, canvases);
     return kept === project.canvases ? project : { ...project, canvases: kept };

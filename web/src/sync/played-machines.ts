@@ -2,6 +2,7 @@ import { createCanvasRecord, createProjectRecord, HOME_PROJECT_ID } from "../pro
 import type { Canvas, CanvasNode, Project } from "../types/canvas.ts";
 import { mergeProjects, stampProjects } from "./merge.ts";
 import { isWaiting, restingNode } from "./runs.ts";
+import { atOnce } from "./slices.ts";
 import { arrivingProjects, departingProjects } from "./travel.ts";
 
 // Machines whose users work and sync in any order, for tests: nothing here waits for a real clock or network.
@@ -207,7 +208,7 @@ export class PlayedMachine {
     }
     this.projects = stampProjects({ projects: this.projects, files: FILES });
     this.#keep();
-    const departing = departingProjects(this.projects, { entitiesOf: () => [], unread: arrived?.unread ?? [] });
+    const departing = atOnce(departingProjects(this.projects, { entitiesOf: () => [], unread: arrived?.unread ?? [] }));
     yield;
     server.put(JSON.stringify(departing));
   }

@@ -1,12 +1,12 @@
 import { createHash } from "node:crypto";
 import { expect, test } from "vitest";
-import { referenceKeyOf } from "../project/model/node-metadata.ts";
 import { createCanvasRecord, createProjectRecord } from "../project/store/project-records.ts";
 import type { CanvasNode, NodeMetadata, Project } from "../types/canvas.ts";
 import type { AssetRef } from "../types/media.ts";
 import type { ScriptEntity } from "../types/script.ts";
 import { withDeadUrls, withoutObjectUrls } from "./addresses.ts";
 import { sha256 } from "./sha256.ts";
+import { atOnce } from "./slices.ts";
 import { arrivingProjects, collectMedia, departingProjects } from "./travel.ts";
 import { canvasContent } from "./versions.ts";
 
@@ -42,6 +42,7 @@ const entity: ScriptEntity = {
   createdAt: "2026-01-01T00:00:00.000Z",
   updatedAt: "2026-01-01T00:00:00.000Z",
 };
+const departing = (...given: Parameters<typeof departingProjects>) => atOnce(departingProjects(...given));
 const nothing = { entitiesOf: () => [], unread: [] };
 const travel = (value: unknown): unknown => JSON.parse(JSON.stringify(value));
 
@@ -66,7 +67,7 @@ test("projects travel without folders, addresses and runs, and are the same wher
       images: [loading as never],
     }),
   );
-  const manifest = departingProjects([project], { ...nothing, entitiesOf: () => [entity] });
+  const manifest = departing([project], { ...nothing, entitiesOf: () => [entity] });
   expect(JSON.stringify(manifest)).not.toMatch(/blob:http|secret|workspacePath|remoteTask|loading|isSubmitting|queued/);
 
   const { projects, entities, unread } = arrivingProjects(
@@ -88,7 +89,7 @@ test("projects travel without folders, addresses and runs, and are the same wher
     (one) => one?.canvases[0] && canvasContent(one.canvases[0], "p", files),
   );
   expect(after).toBe(before);
-  expect(departingProjects(projects, { ...nothing, entitiesOf: () => entities })[0]).toEqual(travel(manifest[0]));
+  expect(departing(projects, { ...nothing, entitiesOf: () => entities })[0]).toEqual(travel(manifest[0]));
 });
 
 test("what this version can't read goes back as it came, and the rest of its project is read", () => {
@@ -98,7 +99,7 @@ test("what this version can't read goes back as it came, and the rest of its pro
   const { projects, unread } = arrivingProjects(values);
   expect(projects).toMatchObject([{ id: "p", canvases: [{ id: "c" }] }]);
   expect(unread).toEqual([7, { id: "x", boards: [] }, { ...known, canvases: [strange] }]);
-  const again = arrivingProjects(departingProjects(projects, { ...nothing, unread }));
+  const again = arrivingProjects(departing(projects, { ...nothing, unread }));
   expect(again.unread).toEqual(unread);
   expect(again.projects).toHaveLength(1);
 });
@@ -108,21 +109,6 @@ test("a canvas of the oldest kind is the same one with each reading", () => {
   const ids = [old, old].map((values) => arrivingProjects(values).projects[0]?.canvases[0]?.id);
   expect(ids[0]).toBeTruthy();
   expect(ids[0]).toBe(ids[1]);
-});
-
-test("a medium under another reference here travels under its old one, and changes no canvas", () => {
-  const [there, here] = [file, { backend: "indexeddb", storageKey: "image:local" } as const].map((assetRef) =>
-    projectOf(nodeOf("a", { content: url, assetRef, references: [referenceKeyOf({ dataUrl: "", assetRef }) ?? ""] })),
-  ) as [Project, Project];
-  const travelRef = (ref: AssetRef) => (ref.backend === "indexeddb" ? file : ref);
-  const sha256Of = () => "hash";
-  const contentOf = ({ canvases: [canvas] }: Project, files = {}) =>
-    canvas && canvasContent(canvas, "p", { sha256Of, ...files });
-  expect(contentOf(here, { travelRef })).toBe(contentOf(there));
-  expect(contentOf(here)).not.toBe(contentOf(there));
-  expect(collectMedia(departingProjects([here], { ...nothing, travelRef }))).toEqual([
-    { key: "project:p:f", ref: file },
-  ]);
 });
 
 test("a saved picture keeps a cover that can be shown again", () => {

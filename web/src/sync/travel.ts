@@ -3,13 +3,14 @@ import { releaseSlot } from "../lib/script/entity-refs.ts";
 import { type Fields, isFields, text } from "../lib/script/fields.ts";
 import { isNestedTooDeep } from "../project/model/nesting.ts";
 import { isStoredProject, normalizeLegacyProjects } from "../project/store/stored-projects.ts";
-import type { Canvas, Project } from "../types/canvas.ts";
-import type { ProjectFileAssetRef } from "../types/media.ts";
+import type { Canvas, CanvasNode, Project } from "../types/canvas.ts";
 import type { ScriptEntity } from "../types/script.ts";
-import { refInText, withDeadUrls } from "./addresses.ts";
+import { withDeadUrls, withoutObjectUrls } from "./addresses.ts";
 import { mergeEntities } from "./merge.ts";
-import { restingCanvas } from "./runs.ts";
-import { idOf, type SideFiles, travelling } from "./versions.ts";
+import { restingNode } from "./runs.ts";
+import { idOf } from "./versions.ts";
+
+export { collectMedia, type Medium } from "./named-media.ts";
 
 /** What a manifest tells of projects. */
 export interface ArrivedProjects {
@@ -62,53 +63,27 @@ const restingEntity = (entity: ScriptEntity): ScriptEntity => ({
   refs: entity.refs.map((slot) => (slot.state === "queued" ? releaseSlot(slot) : slot)),
 });
 
-export interface Departure extends Pick<SideFiles, "travelRef"> {
+export interface Departure {
   entitiesOf(projectId: string): readonly ScriptEntity[];
   unread: readonly unknown[];
 }
 
-/** The projects as a manifest holds them. */
-export function departingProjects(
+/** The projects as a manifest holds them, made in small steps. */
+export function* departingProjects(
   projects: readonly Project[],
-  { entitiesOf, unread, ...files }: Departure,
-): unknown[] {
-  const known = projects.map(({ workspacePath: _, ...project }) => {
-    const scriptEntities = travelling(entitiesOf(project.id).map(restingEntity), files);
-    const canvases = project.canvases.map((canvas) => travelling(restingCanvas(canvas), files));
-    return { ...project, canvases, ...(scriptEntities.length > 0 && { scriptEntities }) };
-  });
+  { entitiesOf, unread }: Departure,
+): Generator<void, unknown[]> {
   // Installations that take the last of two records with one id shall take the one that can be read.
-  return [...unread, ...known];
+  const departing = [...unread];
+  for (const { workspacePath: _, canvases, ...project } of projects) {
+    const sent: Canvas[] = [];
+    for (const { nodes, ...canvas } of canvases) {
+      const resting: CanvasNode[] = [];
+      for (const node of nodes) yield void resting.push(withoutObjectUrls(restingNode(node)));
+      sent.push({ ...withoutObjectUrls(canvas), nodes: resting });
+    }
+    const scriptEntities = withoutObjectUrls(entitiesOf(project.id).map(restingEntity));
+    departing.push({ ...project, canvases: sent, ...(scriptEntities.length > 0 && { scriptEntities }) });
+  }
+  return departing;
 }
-
-/** Something that has to be there beside the records: under its key, for a project file with its reference. */
-export interface Medium {
-  key: string;
-  ref?: ProjectFileAssetRef;
-}
-
-export const projectFileKey = ({ projectId, assetId }: ProjectFileAssetRef): string =>
-  `project:${projectId}:${assetId}`;
-
-/** The media that a value names, each once, in the order in which they stand. */
-export function collectMedia(value: unknown): Medium[] {
-  const found = new Map<string, Medium>();
-  const add = (key: string, ref?: ProjectFileAssetRef) =>
-    found.has(key) || found.set(key, { key, ...(ref && { ref }) });
-  const walk = (one: unknown): void => {
-    if (typeof one === "string") {
-      const ref = refInText(one);
-      if (ref?.backend === "project-file") add(projectFileKey(ref), ref);
-      else if (ref) add(one);
-    } else if (isProjectFile(one)) add(projectFileKey(one), one);
-    else if (typeof one === "object" && one !== null) for (const held of Object.values(one)) walk(held);
-  };
-  walk(value);
-  return [...found.values()];
-}
-
-const isProjectFile = (value: unknown): value is ProjectFileAssetRef =>
-  isFields(value) &&
-  value.backend === "project-file" &&
-  [value.assetId, value.projectId, value.relativePath].every((field) => typeof field === "string") &&
-  typeof value.revision === "number";

@@ -1,17 +1,15 @@
 import { isFields } from "../lib/script/fields.ts";
-import { collectProjectFileAssetRefs } from "../project/media/project-file-references.ts";
-import type { Canvas, Project } from "../types/canvas.ts";
-import type { AssetRef, ProjectFileAssetRef } from "../types/media.ts";
-import { withoutObjectUrls, withRefs } from "./addresses.ts";
-import { restingCanvas } from "./runs.ts";
+import type { Canvas, CanvasNode, Project } from "../types/canvas.ts";
+import type { ProjectFileAssetRef } from "../types/media.ts";
+import { withoutObjectUrls } from "./addresses.ts";
+import { collectMedia, type Medium } from "./named-media.ts";
+import { restingNode } from "./runs.ts";
 import { sha256 } from "./sha256.ts";
 
 /** What one side knows of the files that its canvases name, for one sync. */
 export interface SideFiles {
   /** Of the file on this side; of one that is missing here, what the manifest says of it. */
   sha256Of(ref: ProjectFileAssetRef): string | undefined;
-  /** The reference under which a medium goes to other machines. */
-  travelRef?(ref: AssetRef): AssetRef;
 }
 
 const MAX_VERSIONS = 100;
@@ -38,45 +36,90 @@ function canonical(value: unknown): string {
 }
 export const isEqual = (a: unknown, b: unknown): boolean => a === b || canonical(a) === canonical(b);
 
-/** A record at rest as it goes to other machines. */
-export const travelling = <T>(value: T, { travelRef }: Pick<SideFiles, "travelRef">): T =>
-  withoutObjectUrls(travelRef ? withRefs(value, travelRef) : value);
-
-function hashCanvas(canvas: Canvas, projectId: string, files: SideFiles): string {
-  const {
-    createdAt: _,
-    updatedAt: __,
-    viewport: ___,
-    versions: ____,
-    ...content
-  } = travelling(restingCanvas(canvas), files);
-  const title = content.title.replace(OTHER_VERSION, "\n");
-  const refs = collectProjectFileAssetRefs(content);
-  const hashes = refs.map((ref) => [ref.projectId, ref.assetId, files.sha256Of(ref) ?? ""]);
-  return sha256(canonical([projectId, { ...content, title }, hashes]));
+/** Fields in which a record may differ from itself: times, places on the screen, and what has a hash of its own. */
+function substanceOf(record: object): object {
+  if ("canvases" in record) {
+    const { createdAt: _, updatedAt: __, canvases: ___, workspacePath: ____, ...rest } = record as Project;
+    const { versions: _____, deletedCanvases: ______, ...content } = rest;
+    return content;
+  }
+  if ("nodes" in record) {
+    const { createdAt: _, updatedAt: __, viewport: ___, versions: ____, ...rest } = record as Canvas;
+    const { nodes: _____, connections: ______, ...content } = rest;
+    return { ...content, title: content.title.replace(OTHER_VERSION, "\n") };
+  }
+  return "metadata" in record ? restingNode(record as CanvasNode) : record;
 }
 
-const hashed = new WeakMap<SideFiles, WeakMap<Canvas, { projectId: string; content: string }>>();
+interface Look {
+  hash: string;
+  media: readonly Medium[];
+}
+const looks = new WeakMap<object, Look>();
 
-/** Spares the page the hashing of what a worker has hashed. */
-export function rememberContent(canvas: Canvas, projectId: string, files: SideFiles, content: string): string {
-  const known = hashed.get(files) ?? new WeakMap();
-  hashed.set(files, known.set(canvas, { projectId, content }));
+/** Records are never changed in place: each is looked at once. */
+function lookAt(record: object): Look {
+  const known = looks.get(record);
+  if (known) return known;
+  const substance = withoutObjectUrls(substanceOf(record));
+  const look = { hash: idOf(canonical(substance)), media: collectMedia(substance) };
+  looks.set(record, look);
+  return look;
+}
+
+/** The media that a record names; a canvas's nodes and a project's canvases are records of their own. */
+export const mediaOf = (record: object): readonly Medium[] => lookAt(record).media;
+
+/** What the user has made of such a record, with its files. */
+export function contentOf(record: object, files: SideFiles): string {
+  const { hash, media } = lookAt(record);
+  const hashes = media.map(({ ref }) => (ref ? `,${files.sha256Of(ref)?.slice(0, ID_LENGTH) ?? ""}` : ""));
+  return hash + hashes.join("");
+}
+
+const lists = new WeakMap<SideFiles, WeakMap<readonly object[], string>>();
+
+function contentOfList(list: readonly object[], files: SideFiles): string {
+  const known = lists.get(files) ?? new WeakMap<readonly object[], string>();
+  lists.set(files, known);
+  const content = known.get(list) ?? idOf(list.map((record) => contentOf(record, files)).join());
+  known.set(list, content);
   return content;
 }
 
+const noFiles: SideFiles = { sha256Of: () => undefined };
+/** The project's own fields; its canvases have versions of their own. */
+export const projectContent = (project: Project): string => contentOf(project, noFiles);
+
 /** What the user has made of a canvas, as a hash: looking at it changes nothing. */
-export function canvasContent(canvas: Canvas, projectId: string, files: SideFiles): string {
-  const known = hashed.get(files)?.get(canvas);
-  if (known?.projectId === projectId) return known.content;
-  return rememberContent(canvas, projectId, files, hashCanvas(canvas, projectId, files));
+export const canvasContent = (canvas: Canvas, projectId: string, files: SideFiles): string =>
+  idOf(
+    projectId,
+    contentOf(canvas, files),
+    contentOfList(canvas.nodes, files),
+    contentOfList(canvas.connections, files),
+  );
+
+/** Looks at all records in small steps, so that a merge knows them, and answers which media they name. */
+export function* namedMedia(projects: readonly Project[], others: readonly object[]): Generator<void, Medium[]> {
+  const found = new Map<string, Medium>();
+  const add = (record: object) => {
+    for (const medium of mediaOf(record)) if (!found.has(medium.key)) found.set(medium.key, medium);
+  };
+  for (const project of projects) {
+    add(project);
+    for (const canvas of project.canvases) {
+      add(canvas);
+      for (const record of [...canvas.nodes, ...canvas.connections]) yield add(record);
+    }
+  }
+  for (const record of others) yield add(record);
+  return [...found.values()];
 }
 
-/** The project's own fields; its canvases have versions of their own. */
-export function projectContent(project: Project): string {
-  const { createdAt: _, updatedAt: __, canvases: ___, workspacePath: ____, ...rest } = project;
-  const { versions: _____, deletedCanvases: ______, ...content } = rest;
-  return sha256(canonical(content));
+/** The same for their contents, once the files are known. */
+export function* weigh(projects: readonly Project[], files: SideFiles): Generator<void, void> {
+  for (const { id, canvases } of projects) for (const canvas of canvases) yield void canvasContent(canvas, id, files);
 }
 
 interface Versioned {

@@ -9,13 +9,12 @@ const arriving = new Map<string, string>();
 export const workspaceOf = (projectId: string): string | undefined =>
   recordedWorkspace(projectId) ?? arriving.get(projectId);
 
-/** Projects keep the folder that they have; for the others the host makes one, named by their title. */
+/** Projects keep the folder that they have; for the others the host makes one, named by their title, if it can. */
 export async function ensureWorkspaces(projects: readonly Project[]): Promise<void> {
   for (const { id, title } of projects) {
     if (workspaceOf(id)) continue;
     const reply = await ensureProjectAssetWorkspace({ projectId: id, projectTitle: title });
     if (reply.ok) arriving.set(id, reply.path);
-    else if (window.lumavane) throw new Error(reply.error);
   }
 }
 

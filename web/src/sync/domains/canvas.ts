@@ -1,53 +1,84 @@
 import { type ProjectStore, useProjectStore } from "../../project/store/project-store.ts";
 import { type ScriptEntityStore, useScriptEntityStore } from "../../project/store/script-entity-store.ts";
+import type { Project } from "../../types/canvas.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import type { Arrival, SyncDomain } from "../contract.ts";
-import { mergeEntities, mergeProjects, stampProjects } from "../merge.ts";
-import { arrivingProjects, collectMedia, departingProjects } from "../travel.ts";
+import { mergeEntities, mergeProjects, sameList, stampProjects } from "../merge.ts";
+import { secondFiles } from "../second-files.ts";
+import { inSlices } from "../slices.ts";
+import { type ArrivedProjects, departingProjects } from "../travel.ts";
+import { namedMedia, weigh } from "../versions.ts";
 import { ensureWorkspaces, withWorkspace } from "../workspaces.ts";
 
 const titleOfOther = (title: string) => translate("config.webdav.otherVersion", { title });
 
-const read = (arrival: Arrival | null) =>
-  arrivingProjects(Array.isArray(arrival?.data.projects) ? arrival.data.projects : []);
+/** The manifest's reader has read them. */
+const arrivedIn = ({ data }: Arrival) => data as unknown as ArrivedProjects;
 
 interface Stores {
   projects: { getState(): Pick<ProjectStore, "projects" | "mergeProjects" | "flush"> };
   entities: { getState(): Pick<ScriptEntityStore, "entities" | "mergeEntities" | "entitiesByProject"> };
 }
-const pageStores: Stores = { projects: useProjectStore, entities: useScriptEntityStore };
 
-/** The projects with their canvases, and the characters, scenes and props of their scripts. */
-export const canvasDomain = (stores = pageStores): SyncDomain => ({
-  key: "canvas",
+/**
+ * The projects with their canvases, and the characters, scenes and props of their scripts. Everything is looked at in
+ * small steps before a merge, so that the merge itself, which is one step, has hardly anything left to do.
+ */
+export function canvasDomain(
+  stores: Stores = { projects: useProjectStore, entities: useScriptEntityStore },
+): SyncDomain {
+  const projectsNow = () => stores.projects.getState().projects;
+  const entitiesNow = () => stores.entities.getState().entities;
 
-  async take(arrival, media, say) {
-    const { projects, entities } = read(arrival);
-    const store = stores.projects.getState();
-    const all = collectMedia([store.projects, projects, entities]);
-    const { here, there } = await media.know(all, arrival.files);
-    const merged = (local: typeof projects) =>
-      mergeProjects({ projects: local, files: here }, { projects, files: there }, titleOfOther);
+  return {
+    key: "canvas",
 
-    say("下载缺失媒体");
-    const expected = merged(stores.projects.getState().projects);
-    await ensureWorkspaces(expected);
-    await media.bring(collectMedia([expected, entities]), arrival.files, say);
-    say("写入本地合并结果");
-    store.mergeProjects((local) => merged(local).map(withWorkspace));
-    stores.entities.getState().mergeEntities((local) => mergeEntities(local, entities));
-  },
+    async take(arrival, media, say) {
+      say("恢复远端项目资产");
+      const { projects, entities } = arrivedIn(arrival);
+      const all = await inSlices(namedMedia([...projectsNow(), ...projects], [...entitiesNow(), ...entities]));
+      const { here, there } = await media.know(all, arrival.files);
+      const seconds = secondFiles(arrival.files, here);
+      const arrivedEntities = entities.map(seconds.place);
+      const merge = (local: Project[]) => {
+        const remote = { projects, files: there, place: seconds.placeNode };
+        return mergeProjects({ projects: local, files: here }, remote, titleOfOther);
+      };
+      await inSlices(weigh(projects, there));
+      await inSlices(weigh(projectsNow(), here));
 
-  async leave(arrival, media) {
-    const store = stores.projects.getState();
-    const named = collectMedia([store.projects, stores.entities.getState().entities]);
-    const { here } = await media.know(named, arrival?.files ?? []);
-    store.mergeProjects((projects) => stampProjects({ projects, files: here }));
-    const { projects } = stores.projects.getState();
-    const { entitiesByProject } = stores.entities.getState();
-    const departure = { entitiesOf: entitiesByProject, unread: read(arrival).unread };
-    const departing = departingProjects(projects, departure);
-    await store.flush();
-    return { data: { projects: departing }, media: collectMedia(departing), count: projects.length };
-  },
-});
+      say("下载缺失媒体");
+      const expected = merge(projectsNow());
+      const named = await inSlices(namedMedia(expected, mergeEntities(entitiesNow(), arrivedEntities)));
+      await ensureWorkspaces(expected);
+      await media.bring(named, [...arrival.files, ...seconds.entries], say);
+
+      say("写入本地合并结果");
+      // The user has worked on meanwhile.
+      await inSlices(namedMedia(projectsNow(), []));
+      await inSlices(weigh(projectsNow(), here));
+      stores.projects.getState().mergeProjects((local) => sameList(local, merge(local).map(withWorkspace)));
+      stores.entities.getState().mergeEntities((local) => mergeEntities(local, arrivedEntities));
+    },
+
+    async leave(arrival, media) {
+      const { mergeProjects: change, flush } = stores.projects.getState();
+      const { entitiesByProject } = stores.entities.getState();
+      const all = await inSlices(namedMedia(projectsNow(), entitiesNow()));
+      const { here } = await media.know(all, arrival?.files ?? []);
+      await inSlices(weigh(projectsNow(), here));
+      change((projects) => stampProjects({ projects, files: here }));
+      const projects = projectsNow();
+      const brought = new Map(projects.map(({ id }) => [id, entitiesByProject(id)]));
+      // What goes out must never be ahead of what this machine would know after a crash.
+      await flush();
+      const unread = arrival ? arrivedIn(arrival).unread : [];
+      const entitiesOf = (projectId: string) => brought.get(projectId) ?? [];
+      return {
+        data: { projects: await inSlices(departingProjects(projects, { entitiesOf, unread })) },
+        media: await inSlices(namedMedia(projects, [...brought.values()].flat())),
+        count: projects.length,
+      };
+    },
+  };
+}

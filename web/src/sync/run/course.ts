@@ -9,10 +9,11 @@ import { writeManifest } from "./write-manifest.ts";
 /** More machines than that don't write at the same time: the server's answers can't be trusted. */
 const MAX_TRIES = 10;
 
-/** One domain with its files, for one sync. */
-export interface SyncTask {
-  domain: SyncDomain;
-  media: SyncMedia;
+export interface Course {
+  client: Pick<WebdavClient, "read" | "replace">;
+  domains: readonly SyncDomain[];
+  openMedia(domain: SyncDomain): SyncMedia;
+  report(event: SyncEvent): void;
 }
 
 type Counts = Omit<SyncResult, "syncedAt" | "projects" | "assets" | "imageLogs" | "videoLogs"> & { count: number };
@@ -25,9 +26,8 @@ async function arrivalOf(content: Blob | null, key: WebdavDomain): Promise<Arriv
   throw new Error(translate("config.webdav.errors.invalidManifest", { domain }));
 }
 
-async function syncDomain(client: WebdavClient, { domain, media }: SyncTask, say: Say): Promise<Counts> {
+async function syncDomain(client: Course["client"], domain: SyncDomain, media: SyncMedia, say: Say): Promise<Counts> {
   const path = `${domain.key}/manifest.json`;
-  const sum = { uploadedFiles: 0, uploadedBytes: 0 };
   for (let tries = 0; tries < MAX_TRIES; tries++) {
     say("读取远端清单");
     const { content, state } = await client.read(path);
@@ -36,45 +36,38 @@ async function syncDomain(client: WebdavClient, { domain, media }: SyncTask, say
     if (arrival) await domain.take(arrival, media, say);
     const { data, media: named, count } = await domain.leave(arrival, media);
     say("上传新增媒体");
-    const { files, uploadedFiles, uploadedBytes } = await media.send(named, arrival?.files ?? [], say);
-    sum.uploadedFiles += uploadedFiles;
-    sum.uploadedBytes += uploadedBytes;
+    const { files, ...sent } = await media.send(named, arrival?.files ?? [], say);
     const manifest = await writeManifest(domain.key, data, files);
     say(`上传清单 ${formatByteSize(manifest.size)}`);
     if (!(await client.replace(path, manifest, "application/json", state))) continue;
-    return { ...sum, mergedRemote: arrival !== null, count, files: files.length, manifestBytes: manifest.size };
+    return { ...sent, mergedRemote: arrival !== null, count, files: files.length, manifestBytes: manifest.size };
   }
   throw new Error(translate("config.webdav.errors.syncFailed"));
 }
 
 /** All domains at the same time. A failure is told when each has come to its own end. */
-export async function syncDomains(
-  client: WebdavClient,
-  tasks: readonly SyncTask[],
-  report: (event: SyncEvent) => void,
-): Promise<SyncResult> {
+export async function syncDomains({ client, domains, openMedia, report }: Course): Promise<SyncResult> {
   const ends = new Map<WebdavDomain, Counts>();
   const failures: unknown[] = [];
-  const run = async (task: SyncTask) => {
-    const domain = task.domain.key;
+  const run = async (domain: SyncDomain) => {
+    const { key } = domain;
+    const media = openMedia(domain);
     try {
-      const say: Say = (stage, current, total) =>
-        report({
-          domain,
-          stage,
-          status: "active",
-          ...(current !== undefined && { current }),
-          ...(total !== undefined && { total }),
-        });
-      ends.set(domain, await syncDomain(client, task, say));
-      report({ domain, stage: "完成", current: 1, total: 1, status: "success" });
+      const say: Say = (stage, current, total) => {
+        const count = { ...(current !== undefined && { current }), ...(total !== undefined && { total }) };
+        report({ domain: key, stage, ...count, status: "active" });
+      };
+      ends.set(key, await syncDomain(client, domain, media, say));
+      report({ domain: key, stage: "完成", current: 1, total: 1, status: "success" });
     } catch (error) {
       failures.push(error);
       const stage = (error instanceof Error && error.message) || translate("config.webdav.errors.syncFailed");
-      report({ domain, stage, status: "exception" });
+      report({ domain: key, stage, status: "exception" });
+    } finally {
+      media.end();
     }
   };
-  await Promise.all(tasks.map(run));
+  await Promise.all(domains.map(run));
   if (failures.length > 0) throw failures[0];
 
   const all = [...ends.values()];

@@ -1,8 +1,23 @@
 import type { WebdavDomain } from "../../ui/shared/settings-tables.ts";
 import type { Arrival } from "../contract.ts";
-import { readManifestText, type WebdavFileEntry } from "../webdav/manifest.ts";
+import { readFileEntries } from "../media/file-entries.ts";
+import { arrivingProjects } from "../travel.ts";
+import { readManifestText } from "../webdav/manifest.ts";
 
-export async function readManifest(content: Blob, domain: WebdavDomain): Promise<Arrival | "none" | "foreign"> {
-  const manifest = readManifestText(await content.text(), domain);
-  return typeof manifest === "string" ? manifest : { ...manifest, files: manifest.files as WebdavFileEntry[] };
+export type ReadManifest = Arrival | "none" | "foreign";
+
+/** Projects are read as well: there may be thousands of nodes. */
+export function readArrival(text: string, domain: WebdavDomain): ReadManifest {
+  const manifest = readManifestText(text, domain);
+  if (typeof manifest === "string") return manifest;
+  const { data } = manifest;
+  const projects = Array.isArray(data.projects) ? data.projects : [];
+  return {
+    data: domain === "canvas" ? { ...arrivingProjects(projects) } : data,
+    files: readFileEntries(manifest.files, domain),
+  };
+}
+
+export async function readManifest(content: Blob, domain: WebdavDomain): Promise<ReadManifest> {
+  return readArrival(await content.text(), domain);
 }

@@ -1,6 +1,7 @@
 import { afterAll, expect, test } from "vitest";
 import { type BrowserCommands, commands } from "vitest/browser";
 import { useProjectStore } from "../../project/store/project-store.ts";
+import { WEBDAV_DOMAINS } from "../../ui/shared/settings-tables.ts";
 import type { SyncEvent } from "../contract.ts";
 import { webdavSync } from "./sync.ts";
 
@@ -32,5 +33,6 @@ test("projects reach a machine that has none, and the whole sync is told", async
 
   const wrong = webdavSync({ ...config, password: "wrong" }, (event) => events.push(event));
   await expect(wrong).rejects.toThrow("WebDAV 认证失败");
-  expect(events.at(-1)).toMatchObject({ domain: "canvas", status: "exception" });
+  const failed = events.filter(({ status }) => status === "exception");
+  expect(failed.map(({ domain }) => domain).sort()).toEqual([...WEBDAV_DOMAINS].sort());
 });

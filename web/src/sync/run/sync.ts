@@ -1,25 +1,22 @@
+import { useAssetLibraryStore } from "../../generation/library/asset-library-store.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { useScriptEntityStore } from "../../project/store/script-entity-store.ts";
 import type { WebdavConfig } from "../../types/ai-config.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import type { SyncDomain, SyncEvent, SyncResult } from "../contract.ts";
+import { assetsDomain } from "../domains/assets.ts";
 import { canvasDomain } from "../domains/canvas.ts";
-import type { WebdavFileEntry } from "../webdav/manifest.ts";
+import { logsDomain } from "../domains/logs.ts";
+import { openSyncMedia } from "../media/open-media.ts";
 import { openWebdav } from "../webdav/open.ts";
 import { syncDomains } from "./course.ts";
 
-const DOMAINS: SyncDomain[] = [canvasDomain()];
-
-const noMedia = {
-  bring: async () => undefined,
-  end: () => undefined,
-  send: async (_: unknown, entries: readonly WebdavFileEntry[]) => ({
-    files: [...entries],
-    uploadedFiles: 0,
-    uploadedBytes: 0,
-  }),
-  know: async () => ({ here: { sha256Of: () => undefined }, there: { sha256Of: () => undefined } }),
-};
+const domains = (): SyncDomain[] => [
+  canvasDomain(),
+  assetsDomain(),
+  logsDomain("image-workbench"),
+  logsDomain("video-workbench"),
+];
 
 interface Store<T> {
   getState(): T;
@@ -39,11 +36,12 @@ async function run(config: WebdavConfig, report: (event: SyncEvent) => void): Pr
   report({ stage: "等待本地数据加载", status: "active" });
   await until(useProjectStore, ({ hydrated }) => hydrated);
   await until(useScriptEntityStore, ({ hydrated }) => hydrated);
+  await until(useAssetLibraryStore, ({ hydrated }) => hydrated);
   // What can't be read now would look like a machine without projects.
   if (useProjectStore.getState().hydrationStatus === "error") throw new Error(translate("projects.saving.unreadable"));
   const client = openWebdav(config);
-  const tasks = DOMAINS.map((domain) => ({ domain, media: noMedia }));
-  const result = await syncDomains(client, tasks, report);
+  const openMedia = ({ key, places }: SyncDomain) => openSyncMedia({ client, domain: key, ...(places && { places }) });
+  const result = await syncDomains({ client, domains: domains(), openMedia, report });
   report({ stage: "同步完成", status: "success" });
   return result;
 }

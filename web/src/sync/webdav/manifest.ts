@@ -30,12 +30,12 @@ export interface WebdavManifest {
 const APP = "lumavane";
 const HEAD = `{\n  "app": "${APP}"`;
 
-export const writeManifestText = (
+export const manifestOf = (
   domain: string,
   data: Record<string, unknown>,
-  files: WebdavFileEntry[],
+  files: readonly WebdavFileEntry[],
   exportedAt = new Date().toISOString(),
-): string => JSON.stringify({ app: APP, version: 1, domain, exportedAt, data, files }, null, 2);
+) => ({ app: APP, version: 1, domain, exportedAt, data, files });
 
 /** An upload was cut off. Only the last line of a whole one begins with its bracket. */
 const isCutShort = (text: string) =>

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
+import { jsonParts } from "../run/write-manifest.ts";
 import { authorization, fileAddress, folderAddress } from "./address.ts";
-import { readManifestText, writeManifestText } from "./manifest.ts";
+import { manifestOf, readManifestText } from "./manifest.ts";
 
 const config = {
   url: " https://dav.test/root// ",
@@ -24,7 +25,8 @@ test("a name or password of any letters goes out as its bytes, and none as nothi
 
 test("a manifest cut at any place counts as none; what others wrote there stops the domain", () => {
   const files = [{ storageKey: "image:a", path: "canvas/files/a", mimeType: "image/png", bytes: 1 }];
-  const text = writeManifestText("canvas", { projects: [{ title: "}\n}" }] }, files, "2026-01-01T00:00:00.000Z");
+  const manifest = manifestOf("canvas", { projects: [{ title: "}\n}" }] }, files, "2026-01-01T00:00:00.000Z");
+  const text = [...jsonParts(manifest)].join("");
   const whole = { exportedAt: "2026-01-01T00:00:00.000Z", data: { projects: [{ title: "}\n}" }] }, files };
   expect(readManifestText(text, "canvas")).toEqual(whole);
   expect(readManifestText(`${text}\n`, "canvas")).toEqual(whole);
@@ -35,4 +37,11 @@ test("a manifest cut at any place counts as none; what others wrote there stops 
   const foreign = ["<html>sign in</html>", "[]", '{"app":"lumavane"}', text.replace("{", "{,"), `${text}x`.slice(1)];
   for (const other of foreign) expect(readManifestText(other, "canvas"), other).toBe("foreign");
   expect(readManifestText(text, "assets")).toBe("foreign");
+});
+
+test("a manifest that is written in parts has the text of a whole one", () => {
+  const nothing = { a: undefined, b: [], c: {}, d: { e: undefined }, f: [undefined, null] };
+  const nodes = [{ title: 'a\n"b"', metadata: { deep: [{ er: [1, { x: [] }] }] } }, nothing];
+  const value = { data: { projects: [{ canvases: [{ nodes }, nothing] }, 1, "x"] }, nothing };
+  expect([...jsonParts(value)].join("")).toBe(JSON.stringify(value, null, 2));
 });

@@ -23,3 +23,11 @@ export async function inSlices<T>(steps: Generator<unknown, T>): Promise<T> {
     end = performance.now() + SLICE_MS;
   }
 }
+
+/** The same for who can't wait. */
+export function atOnce<T>(steps: Generator<unknown, T>): T {
+  for (;;) {
+    const step = steps.next();
+    if (step.done) return step.value;
+  }
+}
