@@ -291,11 +291,14 @@ test("a large picture is seen small, or as its own file", async () => {
 });
 
 test("the library takes what fits, ends at once what doesn't, and tells of no sounds", async () => {
-  await page.evaluate(async (files) => {
-    for (const [title, mimeType] of files) {
-      await window.lumavane?.libraryAssets.write({ name: title, title, mimeType, bytes: new Uint8Array([1]) });
-    }
-  }, Object.entries({ "wind.mp3": "audio/mpeg", "bay.png": "image/png", "waves.mp4": "video/mp4" }));
+  await page.evaluate(
+    async (files) => {
+      for (const [title, mimeType] of files) {
+        await window.lumavane?.libraryAssets.write({ name: title, title, mimeType, bytes: new Uint8Array([1]) });
+      }
+    },
+    Object.entries({ "wind.mp3": "audio/mpeg", "bay.png": "image/png", "waves.mp4": "video/mp4" }),
+  );
   const huge = createServer((_, response) => response.writeHead(200, { "content-length": 600 * 2 ** 20 }).write("x"));
   await new Promise<void>((resolve) => huge.listen(0, "127.0.0.1", resolve));
   const imageUrl = `http://127.0.0.1:${(huge.address() as AddressInfo).port}/x.png`;

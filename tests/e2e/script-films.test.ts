@@ -188,7 +188,41 @@ test("frames are asked for one after the other, each once, and a film is made fr
   await user.button("Generate video").click();
   await start("Start generation");
   expect(picturesOf(films())).toHaveLength(1);
+
+  await confirmShot(3);
+  await user.button("Regenerate videos").click();
+  await studio().waitFor({ state: "detached" });
+  await groupFilms();
+  const made = films().length;
+  await node("group").click({ button: "right", position: { x: 2, y: 2 } });
+  await page.getByRole("menuitem", { name: "Batch-generate videos（2 pending · 1 done）" }).click();
+  await notice(/^1 shots skipped — /).waitFor();
+  await expect.poll(() => films().length).toBe(made + 1);
+  expect(JSON.stringify(films().at(-1)?.body)).toContain("sleeps");
 });
+
+/** Looks from far away, and pulls all films into a new group. */
+async function groupFilms() {
+  const { page } = user;
+  await page.mouse.move(700, 450);
+  await page.keyboard.down("Control");
+  await page.mouse.wheel(0, 600);
+  await page.keyboard.up("Control");
+  await page.mouse.dblclick(300, 200);
+  await page.getByRole("menuitem", { name: "Group", exact: true }).click();
+  await user.button("Move").click();
+  await expect.poll(() => node("video").count()).toBe(3);
+  const places = await node("video").evaluateAll((all) => all.map((one) => one.getBoundingClientRect().toJSON()));
+  const edge = (side: "left" | "top" | "right" | "bottom") => places.map((place) => place[side] as number);
+  await page.mouse.move(Math.max(...edge("right")) + 4, Math.min(...edge("top")) - 4);
+  await page.mouse.down();
+  await page.mouse.move(Math.max(...edge("left")), Math.max(...edge("bottom")), { steps: 5 });
+  await page.mouse.up();
+  await page.mouse.move(places[0].left + 5, places[0].top + 5);
+  await page.mouse.down();
+  await page.mouse.move(300, 200, { steps: 5 });
+  await page.mouse.up();
+}
 
 test("shots without films play to the end, and whoever leaves full screen is back in the studio", async () => {
   const { page } = user;
