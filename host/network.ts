@@ -1,7 +1,8 @@
 import * as http from "node:http";
 
-type Dispatcher = NonNullable<RequestInit["dispatcher"]>;
-type Dispatch = Parameters<Dispatcher["dispatch"]>;
+interface Dispatcher {
+  dispatch(options: object, handler: object): boolean;
+}
 
 const THIS_MACHINE = "localhost,127.0.0.1,[::1]";
 
@@ -15,11 +16,11 @@ export function followProxySettings(env: NodeJS.ProcessEnv): () => void {
 
 /** Node gives up after five silent minutes; some models think longer before their first word. */
 export function withoutSilenceLimit(send: typeof fetch): typeof fetch {
-  const dispatcher = {
-    dispatch: (options: Dispatch[0], handler: Dispatch[1]) =>
+  const dispatcher: Dispatcher = {
+    dispatch: (options, handler) =>
       currentDispatcher().dispatch({ ...options, headersTimeout: 0, bodyTimeout: 0 }, handler),
   };
-  return (input, init) => send(input, { ...init, dispatcher: dispatcher as Dispatcher });
+  return (input, init) => send(input, Object.assign({}, init, { dispatcher }));
 }
 
 /** The one that Node's own requests go through, kept under this name for all who bring their own. */

@@ -31,6 +31,11 @@ export interface FolderRules {
 
 type Ref = Pick<ListedFile, "assetId" | "relativePath">;
 
+/** The id or the path belongs to another file, which stays. */
+export class TakenError extends Error {
+  override name = "TakenError";
+}
+
 /** Without what is no record, made by hand perhaps: it must not keep the others from being found. */
 export const listedFiles = <R extends ListedFile>(manifest: Manifest<R>): R[] =>
   manifest.assets.filter((record) => typeof record === "object" && record !== null);
@@ -54,10 +59,10 @@ export async function addFile<R extends ListedFile>(
   describe: (digest: FileDigest, now: string) => R,
 ): Promise<R> {
   if (findRecord(manifest, (record) => record.assetId === assetId)) {
-    throw new Error(`资产 id 冲突，拒绝覆盖：${assetId}`);
+    throw new TakenError(`资产 id 冲突，拒绝覆盖：${assetId}`);
   }
   if (findRecord(manifest, (record) => record.relativePath === relativePath)) {
-    throw new Error(`${rules.texts.taken}${relativePath}`);
+    throw new TakenError(`${rules.texts.taken}${relativePath}`);
   }
   const target = await resolveAssetPath(rules, root, relativePath);
   await mkdir(dirname(target), { recursive: true });

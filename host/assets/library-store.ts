@@ -127,20 +127,23 @@ export function createLibraryAssetStore({ root }: { root: string }) {
     return findFile(LIBRARY_FILES, library, await readLibraryManifest(library), ref);
   }
 
+  const missing = new Set<string>();
+
+  /** Brings the record of a file up to date, and tells of the change. */
+  async function refresh({ relativePath }: Pick<LibraryFileAssetRef, "relativePath">): Promise<void> {
+    const seen = await run(async (library) =>
+      observeFile(LIBRARY_FILES, library, await readLibraryManifest(library), relativePath, missing),
+    );
+    if (!seen) return;
+    const { type, record } = seen;
+    emit(type === "changed" ? { type, record } : { type, ref: refFromRecord(record) });
+  }
+
   function startWatching(library: string): () => void {
-    const missing = new Set<string>();
-    const look = async (relativePath: string) => {
-      const seen = await run(async () =>
-        observeFile(LIBRARY_FILES, library, await readLibraryManifest(library), relativePath, missing),
-      );
-      if (!seen) return;
-      const { type, record } = seen;
-      emit(type === "changed" ? { type, record } : { type, ref: refFromRecord(record) });
-    };
     const folders = Object.values(LIBRARY_DIRECTORIES).map((folder) => `${folder}/`);
     removeLeftovers(library).catch(() => undefined);
     return watchFolder(library, library, (relativePath) => {
-      if (folders.some((folder) => relativePath.startsWith(folder))) void look(relativePath).catch(() => undefined);
+      if (folders.some((folder) => relativePath.startsWith(folder))) refresh({ relativePath }).catch(() => undefined);
     });
   }
 
@@ -166,6 +169,7 @@ export function createLibraryAssetStore({ root }: { root: string }) {
     arrivalPath: async (): Promise<string> => join(await ensure(), arrivalName()),
 
     locate: find,
+    refresh,
 
     importPath: ({ sourcePath, ...input }: LibraryAssetImportInput): Promise<LibraryAssetCommit> =>
       run(async (library) => {

@@ -22,8 +22,10 @@ import {
   findRecord,
   observeFile,
   readFound,
+  replaceFile,
   resolveAssetPath,
   statFound,
+  TakenError,
 } from "./asset-folder.ts";
 import {
   type ArrivedFile,
@@ -133,6 +135,7 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
     input: RestoredAsset,
     digest: FileDigest,
     create: (target: string) => NewFile,
+    renewsLost: boolean,
   ): Promise<ProjectAssetCommit> {
     const { projectId, assetId } = input;
     const target = await resolveAssetPath(PROJECT_FILES, workspace, input.relativePath);
@@ -144,9 +147,16 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
     const manifest = await readProjectManifest(workspace, projectId);
     const known = findRecord(manifest, (record) => record.assetId === assetId);
     if (known) {
-      if (known.relativePath !== relativePath) throw new Error(`同一资产 id 已有不同路径，拒绝覆盖：${assetId}`);
-      if (known.sha256 !== digest.sha256) throw new Error(`同一资产 id 内容冲突，拒绝覆盖：${assetId}`);
-      if (!(await isRegularFile(target))) {
+      if (known.relativePath !== relativePath) {
+        throw new TakenError(`同一资产 id 已有不同路径，拒绝覆盖：${assetId}`);
+      }
+      const isHere = await isRegularFile(target);
+      if (known.sha256 !== digest.sha256) {
+        if (isHere || !renewsLost) throw new TakenError(`同一资产 id 内容冲突，拒绝覆盖：${assetId}`);
+        const renew = (_: FileDigest, now: string) => ({ ...known, ...digest, updatedAt: now });
+        return commit(await replaceFile(PROJECT_FILES, workspace, manifest, known, create, renew));
+      }
+      if (!isHere) {
         await mkdir(dirname(target), { recursive: true });
         await publish(await create(target).staged);
       }
@@ -181,12 +191,13 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
     input: RestoredAsset,
     digest: FileDigest,
     create: (target: string) => NewFile,
+    renewsLost = false,
   ): Promise<ProjectAssetCommit> {
     // On many disks the case of a name makes no difference.
     if (pathSegments(input.relativePath).join("/").toLowerCase() === MANIFEST_RELATIVE_PATH) {
       throw new Error(`目标路径是资产索引，拒绝恢复：${input.relativePath}`);
     }
-    return queues.run(input.workspacePath, (workspace) => restoreInto(workspace, input, digest, create));
+    return queues.run(input.workspacePath, (workspace) => restoreInto(workspace, input, digest, create, renewsLost));
   }
 
   function startWatching(projectId: string, workspace: string): Watched {
@@ -232,9 +243,12 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
     restore: ({ bytes, ...input }: ProjectAssetRestoreInput): Promise<ProjectAssetCommit> =>
       restore(input, digestBytes(bytes), (target) => newFileFromBytes(target, bytes)),
 
-    /** The same for a file that lies in the workspace already, under a name of its own. */
+    /**
+     * The same for a file that lies in the workspace already, under a name of its own. Where the old one is gone, it
+     * may be a newer version.
+     */
     restoreArrived: (input: RestoredAsset, file: ArrivedFile): Promise<ProjectAssetCommit> =>
-      restore(input, file.digest, (target) => newFileFromArrived(target, file)),
+      restore(input, file.digest, (target) => newFileFromArrived(target, file), true),
 
     /** Where a file may arrive, piece by piece. What is left there after a crash is cleared away. */
     async arrivalPath(workspacePath: string): Promise<string> {
@@ -245,6 +259,13 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
     },
 
     locate: (input: ProjectAssetReadInput) => findProjectFile(input, queues),
+
+    /** Brings the record of a file up to date that was changed while nobody watched. */
+    refresh: ({ workspacePath, ref }: ProjectAssetReadInput) =>
+      queues.run(workspacePath, async (workspace) => {
+        const manifest = await readProjectManifest(workspace, ref.projectId);
+        await observeFile(PROJECT_FILES, workspace, manifest, ref.relativePath, new Set());
+      }),
 
     /** The watcher stays when its listeners go; only `unwatch` and `close` end it. */
     watch: (projectId: string, workspacePath: string, listener: Listener): Promise<() => void> =>

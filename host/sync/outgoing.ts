@@ -31,16 +31,22 @@ export interface Outgoing {
   begin(): void;
   /** What the last request took, or undefined when that was not everything. */
   sent(): FileDigest | undefined;
+  /** Corrects the record of a file that was changed while nobody watched. */
+  settle(sent: FileDigest): Promise<void>;
 }
 
 export async function openSource(source: FileSource, rooms: FileRooms, onPiece: () => void): Promise<Outgoing> {
   if (source.kind === "page") return outgoing(source.bytes.length, () => pieces(source.bytes), onPiece);
-  const { path } = await (source.kind === "project"
+  const { path, record } = await (source.kind === "project"
     ? rooms.projectFiles.locate(source.file)
     : rooms.library.locate(source.ref)
   ).catch(fileTrouble);
   const { size } = await stat(path).catch(fileTrouble);
-  return outgoing(size, () => createReadStream(path, { end: Math.max(0, size - 1), highWaterMark: PIECE }), onPiece);
+  const open = () => createReadStream(path, { end: Math.max(0, size - 1), highWaterMark: PIECE });
+  return outgoing(size, open, onPiece, async ({ sha256 }) => {
+    if (sha256 === record.sha256) return;
+    await (source.kind === "project" ? rooms.projectFiles.refresh(source.file) : rooms.library.refresh(source.ref));
+  });
 }
 
 function* pieces(bytes: Uint8Array) {
@@ -51,6 +57,7 @@ function outgoing(
   bytes: number,
   open: () => AsyncIterable<Uint8Array> | Iterable<Uint8Array>,
   onPiece: () => void,
+  settle: Outgoing["settle"] = async () => undefined,
 ): Outgoing {
   const fresh = () => ({ hash: createHash("sha256"), count: 0 });
   let run = fresh();
@@ -76,5 +83,6 @@ function outgoing(
       if (own.count < bytes) throw new FileTrouble("The file became shorter while it was sent");
     },
     sent: () => (run.count === bytes ? { bytes, sha256: run.hash.copy().digest("hex") } : undefined),
+    settle,
   };
 }

@@ -5,16 +5,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { ProjectAssetCommit } from "#lib/assets/records.ts";
-import type { LumavaneBridge } from "#lib/desktop/types.ts";
 import { startWebdavServer, WEBDAV_USER, type WebdavServer } from "../../tests/support/webdav-server.ts";
-import { createWebdavClient } from "../../web/src/sync/webdav/client.ts";
-import { hostLines } from "../../web/src/sync/webdav/host-lines.ts";
 import type { LocalSource } from "../../web/src/sync/webdav/lines.ts";
-import { startAssets } from "../assets/start.ts";
-import { createHostContext } from "../context.ts";
-import { startFetchProxy } from "../fetch-proxy.ts";
-import { createFakeShell } from "../shell/fake.ts";
-import { startSync } from "./start.ts";
+import { playMachine } from "./played-machine.ts";
 
 /** For tests that wait for it. */
 const SILENCE_MS = 800;
@@ -32,41 +25,10 @@ let standInUrl = "";
 let home = "";
 let machine: Awaited<ReturnType<typeof startMachine>>;
 
-async function startMachine(name: string, silenceMs = 30_000) {
-  const shell = createFakeShell({});
-  const host = createHostContext(shell, { env: {}, platform: "linux" }, join(home, name));
-  const assets = await startAssets(host);
-  const proxy = await startFetchProxy(host);
-  const sync = await startSync(host, assets, silenceMs);
-  host.windows.createWindow();
-  const page = shell.windows[0]?.page;
-  if (!page) throw new Error("no window");
-  const call = (channel: string) => async (request: unknown) => page.invoke(channel, request) as never;
-  const bridge = {
-    agent: { fetch: call("fetch:request"), abortFetch: call("fetch:abort") },
-    sync: { transfer: call("sync:transfer") } as LumavaneBridge["sync"],
-  };
-  const { path: workspacePath } = (await page.invoke("project:ensure-workspace", "p", "Film")) as { path: string };
-  return {
-    page,
-    workspacePath,
-    library: host.folders.library,
-    projectFiles: assets.projectFiles,
-    /** Errors name the key of their text, with what is filled in. */
-    client: (changes: Partial<typeof config> = {}) =>
-      createWebdavClient({ ...config, url: server.url, ...changes }, hostLines(bridge, silenceMs), (key, params) =>
-        [key.replace("config.webdav.errors.", ""), ...Object.values(params ?? {})].join("|"),
-      ),
-    filesIn: async (folder: string) =>
-      (await readdir(folder, { recursive: true, withFileTypes: true }))
-        .filter((entry) => entry.isFile())
-        .map(({ name: file }) => file),
-    async stop() {
-      await sync.stop();
-      await proxy.stop();
-      await assets.stop();
-    },
-  };
+async function startMachine(name: string, silenceMs?: number) {
+  const played = await playMachine(join(home, name), silenceMs);
+  const client = (changes: Partial<typeof config> = {}) => played.client({ ...config, url: server.url, ...changes });
+  return { ...played, client };
 }
 
 beforeAll(async () => {

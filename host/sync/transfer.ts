@@ -1,9 +1,10 @@
 import type { IncomingMessage } from "node:http";
 import type { TransferReply, TransferRequest } from "#lib/desktop/sync.ts";
+import { TakenError } from "../assets/asset-folder.ts";
 import { messageOf } from "../channels.ts";
 import { fetchFollowing, isWebAddress } from "../redirects.ts";
 import { receiveInto } from "./incoming.ts";
-import { type FileRooms, FileTrouble, openSource } from "./outgoing.ts";
+import { type FileRooms, FileTrouble, fileTrouble, openSource } from "./outgoing.ts";
 import { sendStreaming } from "./send.ts";
 import { watchSilence } from "./silence.ts";
 
@@ -63,10 +64,12 @@ export async function transfer(
     }
     await detailOf(message);
     const sent = file?.sent();
-    if (!sent) throw new Error("The server answered before it had the whole file");
+    if (!file || !sent) throw new Error("The server answered before it had the whole file");
+    await file.settle(sent).catch(fileTrouble);
     return { state: "done", etag, file: sent };
   } catch (error) {
     const message = messageOf(error);
+    if (error instanceof FileTrouble && error.cause instanceof TakenError) return { state: "taken" };
     if (error instanceof FileTrouble) return { state: "failed", reason: "file", message };
     const silent = answered && request.target ? "silent-download" : "silent";
     return { state: "failed", reason: silence.signal.aborted ? silent : "connection", message };

@@ -109,7 +109,7 @@ export function createWebdavClient(config: WebdavConfig, lines: WebdavLines, say
     path: string,
     target: FileTarget,
     expected?: ExpectedFile,
-  ): Promise<MovedFile | { state: "missing" | "damaged" }> {
+  ): Promise<MovedFile | { state: "missing" | "damaged" | "taken" }> {
     await ensureParent();
     const reply = await lines.fetch({ url: fileAddress(config, path), headers }, target, expected);
     if (reply.state === "failed") throw errorOf(reply);
@@ -134,7 +134,7 @@ export function createWebdavClient(config: WebdavConfig, lines: WebdavLines, say
       const reply = await put(path, source, mimeType);
       if (reply.state === "done") return reply.file;
       if (reply.state === "refused") throw refusal(reply, "uploadFailed");
-      if (reply.state === "damaged" || reply.reason === "file") return null;
+      if (reply.state !== "failed" || reply.reason === "file") return null;
       throw errorOf(reply);
     },
 
