@@ -1,3 +1,4 @@
+import type { ProjectAssetReadInput } from "#lib/assets/records.ts";
 import type { ExpectedFile, FileSource, FileTarget, TransferRequest } from "#lib/desktop/sync.ts";
 import { refInput, writtenAs } from "../assets/library-channels.ts";
 import { payloadReader } from "../assets/payload.ts";
@@ -24,6 +25,10 @@ function expectedOf(value: unknown): ExpectedFile {
   const { bytes, sha256 } = read.fields(value);
   return { bytes: read.wholeNumber(bytes), sha256: read.optional(read.looseText)(sha256) };
 }
+
+export const checkFiles = ([files]: unknown[]): [ProjectAssetReadInput[]] => [
+  Array.isArray(files) ? files.map(readInput) : read.refuse(),
+];
 
 export function checkTransfer([value]: unknown[]): [TransferRequest] {
   const { url, headers, source, target, expected } = read.fields(value);

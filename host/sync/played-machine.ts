@@ -24,8 +24,7 @@ export async function playMachine(home: string, silenceMs = 30_000) {
   const call = (channel: string) => async (request: unknown) => page.invoke(channel, request) as never;
   const bridge = {
     agent: { fetch: call("fetch:request"), abortFetch: call("fetch:abort") },
-    projectAssets: { stat: call("project-assets:stat") },
-    sync: { transfer: call("sync:transfer") } as LumavaneBridge["sync"],
+    sync: { transfer: call("sync:transfer"), find: call("sync:find") } as LumavaneBridge["sync"],
   };
   const { path: workspacePath } = (await page.invoke("project:ensure-workspace", "p", "Film")) as { path: string };
   return {

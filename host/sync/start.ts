@@ -1,7 +1,8 @@
+import type { ProjectAssetReadInput } from "#lib/assets/records.ts";
 import { SYNC, type TransferReply } from "#lib/desktop/sync.ts";
 import type { HostContext } from "../context.ts";
 import type { FileRooms } from "./outgoing.ts";
-import { checkTransfer } from "./payload.ts";
+import { checkFiles, checkTransfer } from "./payload.ts";
 import { transfer } from "./transfer.ts";
 
 const SILENCE_MS = 120_000;
@@ -23,6 +24,11 @@ export async function startSync(
     pages.get(id)?.abort();
     pages.delete(id);
   });
+  const recordOf = async (file: ProjectAssetReadInput) => {
+    const found = await rooms.projectFiles.stat(file).catch(() => undefined);
+    return found?.status === "ready" ? found.record : null;
+  };
+  const removeFind = door.handle(SYNC.find, checkFiles, ([files]) => Promise.all(files.map(recordOf)));
   const remove = door
     .with({ answerFailure: (message): TransferReply => ({ state: "failed", reason: "file", message }) })
     .handle(SYNC.transfer, checkTransfer, ([request], sender) => {
@@ -32,6 +38,7 @@ export async function startSync(
     });
   return {
     async stop() {
+      removeFind();
       remove();
       forget();
       for (const life of pages.values()) life.abort();

@@ -4,6 +4,7 @@ import type {
   LibraryAssetWriteInput,
   ProjectAssetCommit,
   ProjectAssetReadInput,
+  ProjectAssetRecord,
   ProjectAssetRestoreInput,
 } from "../assets/records.ts";
 import { ask } from "./channel.ts";
@@ -57,4 +58,6 @@ export type TransferReply =
 export const SYNC = {
   /** Moves one file between a server and this machine, without holding it in memory. Never fails. */
   transfer: ask<[request: TransferRequest], TransferReply>("sync:transfer", 1),
+  /** The records of those files of projects that are here, all in one go: a sync asks for thousands. */
+  find: ask<[files: ProjectAssetReadInput[]], (ProjectAssetRecord | null)[]>("sync:find", 1),
 };

@@ -39,12 +39,15 @@ function followChanges(): void {
   const bridge = projectBridge();
   if (!bridge || bridge === followed) return;
   followed = bridge;
-  bridge.onChanged((event) => {
-    const key = keyOf(subjectOf(event));
-    if (event.type === "missing") files.gone(key);
-    else files.changed(key);
-    for (const listener of [...(followers.get(key) ?? [])]) listener(event);
-  });
+  bridge.onChanged(tellProjectFile);
+}
+
+/** For whatever shows the file. The host tells of changes by itself, but not of files that it puts in place. */
+export function tellProjectFile(event: ProjectAssetChange): void {
+  const key = keyOf(subjectOf(event));
+  if (event.type === "missing") files.gone(key);
+  else files.changed(key);
+  for (const listener of [...(followers.get(key) ?? [])]) listener(event);
 }
 
 /** The listener hears of this file only. */

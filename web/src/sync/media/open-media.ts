@@ -12,8 +12,8 @@ import { holdMedia } from "./hold-media.ts";
 import { pageBlobs, projectFiles } from "./places.ts";
 
 const TRANSFERS_AT_ONCE = 3;
-/** A look takes less than a millisecond, most of it on the way to the host and back. */
-const LOOKS_AT_ONCE = 16;
+/** Most of a look is the way to the host and back, which many make together. */
+const LOOKS_AT_ONCE = 500;
 const TELLING_MS = 50;
 
 /** Thousands of small steps are told a few times a second. */

@@ -1,14 +1,17 @@
 import { classifyProjectAsset } from "../../lib/assets/names.ts";
-import type { ProjectAssetRecord } from "../../lib/assets/records.ts";
+import type { ProjectAssetReadInput, ProjectAssetRecord } from "../../lib/assets/records.ts";
+import type { LumavaneBridge } from "../../lib/desktop/types.ts";
 import { getImageBlob, keepImageBlob } from "../../project/media/image-store.ts";
 import { keepProjectFile, readKeptFile } from "../../project/media/kept-files.ts";
 import { getMediaBlob, keepMediaBlob } from "../../project/media/media-store.ts";
+import { tellProjectFile } from "../../project/media/project-files.ts";
 import type { ProjectFileAssetRef } from "../../types/media.ts";
 import type { LocalMedium, MediaPlace } from "../contract.ts";
 import type { Medium } from "../travel.ts";
 import type { WebdavFileEntry } from "../webdav/manifest.ts";
 import { workspaceOf } from "../workspaces.ts";
 import { isBelow } from "./file-entries.ts";
+import { together } from "./together.ts";
 
 const isImage = ({ key }: Medium) => key.startsWith("image:");
 const readBlob = (medium: Medium) => (isImage(medium) ? getImageBlob : getMediaBlob)(medium.key);
@@ -55,29 +58,40 @@ function recordFor(ref: ProjectFileAssetRef, entry: WebdavFileEntry) {
   };
 }
 
-/** Below this folder lie all files of a project, and nothing else. */
-const FOLDER = "assets";
+/** All files of a project lie below one folder. What is named by another machine may be anything. */
+const isSound = ({ projectId, assetId, relativePath, revision }: ProjectFileAssetRef): boolean =>
+  projectId !== "" && assetId !== "" && Number.isInteger(revision) && isBelow("assets", relativePath);
+
+function placeOf({ ref }: Medium): ProjectAssetReadInput | undefined {
+  const workspacePath = ref && isSound(ref) && workspaceOf(ref.projectId);
+  return workspacePath ? { workspacePath, ref } : undefined;
+}
 
 /** Files in the folders of projects, which go past the page. */
-const inWorkspaces = (bridge: NonNullable<Window["lumavane"]>["projectAssets"]): MediaPlace => ({
-  keeps: hasFile,
-  async find({ ref }) {
-    const workspacePath = ref && workspaceOf(ref.projectId);
-    if (!workspacePath) return null;
-    const reply = await bridge.stat({ workspacePath, ref });
-    return reply.ok && reply.value.status === "ready" ? factsOfRecord(reply.value.record) : null;
-  },
-  async source({ ref }) {
-    const workspacePath = ref && workspaceOf(ref.projectId);
-    return workspacePath ? { kind: "project", file: { workspacePath, ref } } : null;
-  },
-  async receive(client, entry, { ref }) {
-    const workspacePath = ref && workspaceOf(ref.projectId);
-    if (!workspacePath || !isBelow(FOLDER, ref.relativePath)) return "unplaced";
-    const asset = { ...recordFor(ref, entry), workspacePath };
-    return (await client.get(entry.path, { kind: "project", asset }, entry)).state;
-  },
-});
+function inWorkspaces({ find }: Pick<LumavaneBridge["sync"], "find">): MediaPlace {
+  const recordOf = together(find);
+  return {
+    keeps: hasFile,
+    async find(medium) {
+      const file = placeOf(medium);
+      const record = file && (await recordOf(file));
+      return record ? factsOfRecord(record) : null;
+    },
+    async source(medium) {
+      const file = placeOf(medium);
+      return file ? { kind: "project", file } : null;
+    },
+    async receive(client, entry, medium) {
+      const place = placeOf(medium);
+      if (!place) return "unplaced";
+      const asset = { ...recordFor(place.ref, entry), workspacePath: place.workspacePath };
+      const reply = await client.get(entry.path, { kind: "project", asset }, entry);
+      if (reply.state === "done")
+        tellProjectFile({ type: "changed", record: reply.commit?.record as ProjectAssetRecord });
+      return reply.state;
+    },
+  };
+}
 
 /** The same files on the web site, which has no folders. */
 const inDatabase: MediaPlace = {
@@ -91,16 +105,16 @@ const inDatabase: MediaPlace = {
     return kept ? { kind: "page", blob: kept.bytes } : null;
   },
   async receive(client, entry, { ref }) {
-    if (!ref || !entry.sha256) return "unplaced";
+    if (!ref || !isSound(ref) || !entry.sha256) return "unplaced";
     const reply = await client.get(entry.path, { kind: "page" }, entry);
     if (reply.state !== "done") return reply.state;
     const now = new Date().toISOString();
     const { bytes, sha256 } = entry;
     const record = { createdAt: now, updatedAt: now, ...recordFor(ref, entry), bytes, sha256 };
     await keepProjectFile({ backend: "project-file", ...record }, reply.content ?? new Blob());
+    tellProjectFile({ type: "changed", record: { backend: "project-file", ...record } });
     return "done";
   },
 };
 
-export const projectFiles = (): MediaPlace =>
-  window.lumavane ? inWorkspaces(window.lumavane.projectAssets) : inDatabase;
+export const projectFiles = (): MediaPlace => (window.lumavane ? inWorkspaces(window.lumavane.sync) : inDatabase);
