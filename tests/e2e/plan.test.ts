@@ -202,14 +202,23 @@ test("a text about a large picture goes to the plan alone", async () => {
   expect(own.requests).toHaveLength(asked);
 });
 
-test("a film has the shape that was chosen for it", async () => {
+test("a film has what was chosen for it, among the choices of its own model", async () => {
+  const generateWith = async (settings: string, choice: string) => {
+    await user.button(settings).click();
+    await user.button(choice).click();
+    await page.keyboard.press("Escape");
+    await generate();
+  };
   await user.createCanvas();
   await describe("Video", "a tall hill");
-  await user.button("768p · Landscape · 6s").click();
-  await user.button("Portrait").click();
-  await page.keyboard.press("Escape");
-  await generate();
-  await expect.poll(() => ordered().at(-1)).toMatchObject({ resolution: "768p竖" });
+  await generateWith("768p · Landscape · 6s", "Portrait");
+  await expect.poll(() => ordered().at(-1)).toMatchObject({ model: "plan-film", resolution: "768p竖" });
+  await user.createCanvas();
+  await describe("Video", "a short one");
+  await user.button("Plan Film").click();
+  await page.getByRole("dialog").getByText("Plan Clip").click();
+  await generateWith("480p · Landscape · 3s", "1080p");
+  await expect.poll(() => ordered().at(-1)).toMatchObject({ model: "plan-clip", resolution: "1080p横" });
 });
 
 test("credits that are spent are told in words", async () => {

@@ -36,6 +36,17 @@ const MODELS: ManagedModelDescriptor[] = [
     ],
     input_slots: [slot("first_image")],
   },
+  {
+    id: "plan-clip",
+    name: "Plan Clip",
+    capability: "video",
+    execution: "remote_task",
+    video_specs: ["480p", "1080p"].map((quality) => ({
+      ...{ resolution: `${quality}横`, orientation: "landscape", quality },
+      duration: { min: 2, max: 4, default: 3, integer: true },
+    })),
+    input_slots: [slot("first_image")],
+  },
 ];
 
 function slot(field: string) {
