@@ -140,7 +140,7 @@ export const canvas: Texts<typeof zh> = {
     deleteShotOk: "Delete",
     deleteShotCancel: "Cancel",
     deleteShotContent:
-      "This shot has generated video/audio or expanded nodes. Deleting detaches them and cannot be undone.",
+      "This shot has generated video/audio or expanded nodes. Deleting detaches them. Ctrl/Cmd+Z brings the shot back.",
     errorBannerRetry: "Re-orchestrate with Agent",
     emptyShotsTitle: "No shots yet",
     orchestratingStatus: "Agent is composing shots one by one; written shots are editable now",

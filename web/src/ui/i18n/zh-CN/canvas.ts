@@ -136,7 +136,7 @@ export const canvas = {
     deleteShotTitle: "删除该镜头？",
     deleteShotOk: "删除",
     deleteShotCancel: "取消",
-    deleteShotContent: "该镜头已有生成的视频、音频或展开的节点。删除后它们将与脚本脱离，且无法撤销。",
+    deleteShotContent: "该镜头已有生成的视频、音频或展开的节点。删除后它们将与脚本脱离，可按 Ctrl/Cmd+Z 撤销。",
     errorBannerRetry: "让 Agent 重新编写",
     emptyShotsTitle: "还没有镜头",
     orchestratingStatus: "Agent 正在逐个编写镜头，已写好的可以直接编辑",
