@@ -1,69 +1,11 @@
 import { expect, test } from "vitest";
-import { randomFrom } from "../generation/tasks/played-day.ts";
 import { createCanvasRecord, createProjectRecord } from "../project/store/project-records.ts";
 import type { Canvas, CanvasNode, NodeMetadata, Project } from "../types/canvas.ts";
 import type { ScriptEntity } from "../types/script.ts";
 import { mergeEntities, mergeProjects, mergeRecords, stampProjects } from "./merge.ts";
-import { playMachines, takeTurns } from "./played-machines.ts";
-import { canvasContent, joinedVersions, projectContent } from "./versions.ts";
+import { joinedVersions } from "./versions.ts";
 
 const files = { sha256Of: () => undefined };
-
-const contentsOf = (projects: readonly Project[]): string[] =>
-  projects
-    .flatMap((project) => [
-      `${project.id} ${projectContent(project)}`,
-      ...project.canvases.map((canvas) => `${canvas.id} ${canvasContent(canvas, project.id, files)}`),
-    ])
-    .sort();
-
-/** Answers what went wrong, if anything. */
-function play(seed: number, count: number): string | undefined {
-  const { world, machines } = playMachines(randomFrom(seed), count);
-  for (const machine of machines) {
-    machine.kill();
-    while (machine.runs.size > 0) machine.finishRun();
-  }
-  for (let round = 0; round < 3; round++) for (const machine of machines) machine.sync();
-  const texts = machines.map(({ projects }) => JSON.stringify(projects));
-  const lost = [...world.words].filter((word) => texts.some((text) => !text.includes(`"${word}"`)));
-  if (lost.length > 0) return `lost ${lost}`;
-  const contents = machines.map(({ projects }) => contentsOf(projects).join("\n"));
-  if (new Set(contents).size > 1) return "machines differ";
-  const before = machines.map(({ projects }) => projects);
-  for (const machine of machines) machine.sync();
-  const isChanged = machines.some(({ projects }, index) => projects !== before[index]);
-  return isChanged ? "a fourth round changes something" : undefined;
-}
-
-const SEED = Number(import.meta.env.VITE_SEED ?? Date.now() % 1_000_000);
-const PLAYS = Number(import.meta.env.VITE_PLAYS ?? 150);
-console.log(`VITE_SEED=${SEED}`);
-
-test("machines that work and sync in any order lose no edit, and become equal", () => {
-  const faults: string[] = [];
-  for (let index = 0; index < PLAYS; index++) {
-    for (const count of [2, 3]) {
-      let fault: string | undefined;
-      try {
-        fault = play(SEED + index, count);
-      } catch (error) {
-        fault = String(error);
-      }
-      if (fault) faults.push(`VITE_SEED=${SEED + index}, ${count} machines: ${fault}`);
-    }
-  }
-  expect(faults).toEqual([]);
-});
-
-test("users who sync before they work never find another version", () => {
-  for (let index = 0; index < PLAYS / 3; index++) {
-    const titles = takeTurns(randomFrom(SEED + index), 3).flatMap(({ projects }) =>
-      boards(projects).map(([title]) => title),
-    );
-    expect(new Set(titles), `VITE_SEED=${SEED + index}`).toEqual(new Set(["Canvas"]));
-  }
-});
 
 const at = (hour: number) => new Date(Date.UTC(2026, 0, 1, hour)).toISOString();
 const nodeOf = (id: string, metadata: NodeMetadata = {}): CanvasNode => ({

@@ -2,13 +2,33 @@ import { projectFileKey } from "../project/media/project-file-references.ts";
 import type { CanvasNode } from "../types/canvas.ts";
 import type { AssetRef, ProjectFileAssetRef } from "../types/media.ts";
 import { withRefs } from "./addresses.ts";
+import type { Medium } from "./named-media.ts";
 import { idOf, mediaOf, type SideFiles } from "./versions.ts";
 import type { WebdavFileEntry } from "./webdav/manifest.ts";
 
 /** The name of a second file in the same folder. One that has such a mark already gets another in its place. */
-function nameBeside(path: string, id: string): string {
+export function nameBeside(path: string, id: string): string {
   const [, start = "", extension = ""] = /^(.*?[^/])(\.[^./]*)?$/s.exec(path) ?? [];
   return `${start.replace(/--[\w-]{8}$/, "")}--${id.slice(0, 8)}${extension}`;
+}
+
+/**
+ * Second files that other machines have made of files that lie here as they were: by their ids they are known again.
+ * Answers pairs of the file here and the one that is named.
+ */
+export function* knownSeconds(named: readonly Medium[], all: readonly Medium[], here: SideFiles) {
+  const seconds = new Map<string, ProjectFileAssetRef>();
+  for (const { ref } of named)
+    if (ref?.relativePath.includes(`--${ref.assetId.slice(0, 8)}`)) seconds.set(ref.assetId, ref);
+  const pairs: [ProjectFileAssetRef, ProjectFileAssetRef][] = [];
+  if (seconds.size === 0) return pairs;
+  for (const { ref } of all) {
+    const sha256 = ref && here.sha256Of(ref);
+    const second = sha256 && seconds.get(idOf(ref.assetId, sha256));
+    if (second && second.projectId === ref.projectId) pairs.push([ref, second]);
+    yield;
+  }
+  return pairs;
 }
 
 /**

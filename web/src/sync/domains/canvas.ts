@@ -3,8 +3,9 @@ import { type ScriptEntityStore, useScriptEntityStore } from "../../project/stor
 import type { Project } from "../../types/canvas.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import type { Arrival, SyncDomain } from "../contract.ts";
+import { copyProjectFile } from "../copy-file.ts";
 import { mergeEntities, mergeProjects, sameList, stampProjects } from "../merge.ts";
-import { secondFiles } from "../second-files.ts";
+import { knownSeconds, secondFiles } from "../second-files.ts";
 import { inSlices } from "../slices.ts";
 import { type ArrivedProjects, departingProjects } from "../travel.ts";
 import { namedMedia, weigh } from "../versions.ts";
@@ -18,17 +19,21 @@ const arrivedIn = ({ data }: Arrival) => data as unknown as ArrivedProjects;
 interface Stores {
   projects: { getState(): Pick<ProjectStore, "projects" | "mergeProjects" | "flush"> };
   entities: { getState(): Pick<ScriptEntityStore, "entities" | "mergeEntities" | "entitiesByProject"> };
+  copyFile: typeof copyProjectFile;
 }
+const pageStores: Stores = {
+  projects: useProjectStore,
+  entities: useScriptEntityStore,
+  copyFile: copyProjectFile,
+};
 
 /**
  * The projects with their canvases, and the characters, scenes and props of their scripts. Everything is looked at in
  * small steps before a merge, so that the merge itself, which is one step, has hardly anything left to do.
  */
-export function canvasDomain(
-  stores: Stores = { projects: useProjectStore, entities: useScriptEntityStore },
-): SyncDomain {
-  const projectsNow = () => stores.projects.getState().projects;
-  const entitiesNow = () => stores.entities.getState().entities;
+export function canvasDomain({ projects: projectStore, entities: entityStore, copyFile } = pageStores): SyncDomain {
+  const projectsNow = () => projectStore.getState().projects;
+  const entitiesNow = () => entityStore.getState().entities;
 
   return {
     key: "canvas",
@@ -51,19 +56,20 @@ export function canvasDomain(
       const expected = merge(projectsNow());
       const named = await inSlices(namedMedia(expected, mergeEntities(entitiesNow(), arrivedEntities)));
       await ensureWorkspaces(expected);
+      for (const [own, second] of await inSlices(knownSeconds(named, all, here))) await copyFile(own, second);
       await media.bring(named, [...arrival.files, ...seconds.entries], say);
 
       say("写入本地合并结果");
       // The user has worked on meanwhile.
       await inSlices(namedMedia(projectsNow(), []));
       await inSlices(weigh(projectsNow(), here));
-      stores.projects.getState().mergeProjects((local) => sameList(local, merge(local).map(withWorkspace)));
-      stores.entities.getState().mergeEntities((local) => mergeEntities(local, arrivedEntities));
+      projectStore.getState().mergeProjects((local) => sameList(local, merge(local).map(withWorkspace)));
+      entityStore.getState().mergeEntities((local) => mergeEntities(local, arrivedEntities));
     },
 
     async leave(arrival, media) {
-      const { mergeProjects: change, flush } = stores.projects.getState();
-      const { entitiesByProject } = stores.entities.getState();
+      const { mergeProjects: change, flush } = projectStore.getState();
+      const { entitiesByProject } = entityStore.getState();
       const all = await inSlices(namedMedia(projectsNow(), entitiesNow()));
       const { here } = await media.know(all, arrival?.files ?? []);
       await inSlices(weigh(projectsNow(), here));

@@ -8,6 +8,7 @@ import { isFields, number, oneOf, type Reader, readFields, recordOf, text } from
 import { SCRIPT_SOURCE_ROLES } from "../../types/remote-task.ts";
 import type { WebdavDomain } from "../../ui/shared/settings-tables.ts";
 import type { LocalMedium } from "../contract.ts";
+import { nameBeside } from "../second-files.ts";
 import type { Medium } from "../travel.ts";
 import type { WebdavFileEntry } from "../webdav/manifest.ts";
 
@@ -91,12 +92,16 @@ export function describeFile(
   known?: WebdavFileEntry,
 ): WebdavFileEntry {
   const type = mimeType || known?.mimeType || "application/octet-stream";
-  const name = record
-    ? `projects/${record.projectId}/${record.relativePath}`
-    : `${key.replace(/[\\/:*?"<>|]/g, "_")}.${extensionOf(type, key)}`;
+  const nameOf = () => {
+    if (!record) return `${key.replace(/[\\/:*?"<>|]/g, "_")}.${extensionOf(type, key)}`;
+    // Manifests of other machines may still name the earlier one, and it may be the only one that is left.
+    const path = known && sha256 ? nameBeside(record.relativePath, sha256) : record.relativePath;
+    return `projects/${record.projectId}/${path}`;
+  };
+  const isKnown = known && (!record || known.sha256 === sha256);
   return {
     storageKey: key,
-    path: (!record && known?.path) || `${filesOf(domain)}/${name}`,
+    path: isKnown ? known.path : `${filesOf(domain)}/${nameOf()}`,
     mimeType: type,
     bytes,
     ...(record && factsOf(record)),

@@ -1,0 +1,62 @@
+import { sha256 } from "./sha256.ts";
+import type { WebdavClient } from "./webdav/client.ts";
+
+const hashes = new Map<string, string>();
+/** Small texts stand for files, and come back often. */
+export function hashOfText(text: string): string {
+  const hash = hashes.get(text) ?? sha256(text);
+  hashes.set(text, hash);
+  return hash;
+}
+
+/** A WebDAV folder in memory, for tests. */
+export class PlayedServer {
+  #manifest: string | undefined;
+  #tag = 0;
+  readonly #earlier: string[] = [];
+  readonly #files = new Map<string, string>();
+  uploads = 0;
+
+  client(): Pick<WebdavClient, "get" | "put" | "read" | "replace"> {
+    return {
+      get: async (path, _, expected) => {
+        const text = this.#files.get(path);
+        if (text === undefined) return { state: "missing" };
+        if (expected?.sha256 !== hashOfText(text)) return { state: "damaged" };
+        return { state: "done", etag: "", file: { bytes: text.length }, content: new Blob([text]) };
+      },
+      put: async (path, source) => {
+        if (source.kind !== "page") return null;
+        const text = await source.blob.text();
+        this.uploads += 1;
+        this.#files.set(path, text);
+        return { bytes: text.length, sha256: hashOfText(text) };
+      },
+      read: async () => {
+        const found = this.#manifest !== undefined;
+        return { content: found ? new Blob([this.#manifest ?? ""]) : null, state: { found, etag: `"${this.#tag}"` } };
+      },
+      replace: async (_, content, __, read) => {
+        const isSame = read.found === (this.#manifest !== undefined) && (!read.found || read.etag === `"${this.#tag}"`);
+        if (isSame) this.#put(await content.text());
+        return isSame;
+      },
+    };
+  }
+
+  #put(manifest: string): void {
+    this.#manifest = manifest;
+    this.#tag += 1;
+    this.#earlier.push(manifest);
+  }
+
+  empty(): void {
+    this.#manifest = undefined;
+    this.#files.clear();
+  }
+  /** To the manifest of an earlier day. */
+  setBack(random: () => number): void {
+    const earlier = this.#earlier[Math.floor(random() * this.#earlier.length)];
+    if (earlier !== undefined) this.#put(earlier);
+  }
+}
