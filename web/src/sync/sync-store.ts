@@ -26,8 +26,9 @@ export function forgetLastSync(): void {
 }
 
 function follow({ domain, ...progress }: SyncEvent): void {
-  useSyncStore.setState(({ domains }) => ({
-    status: progress.stage,
+  useSyncStore.setState(({ domains, status }) => ({
+    // One that is done says nothing of those that still run.
+    status: domain && progress.status === "success" ? status : progress.stage,
     ...(domain && { domains: { ...domains, [domain]: progress } }),
   }));
 }
@@ -41,21 +42,24 @@ const summaryOf = ({ projects, assets, imageLogs, videoLogs, uploadedFiles, uplo
     bytes: formatByteSize(uploadedBytes),
   });
 
+/** How a sync ended stands in the place of what was told of the one before. */
+const NOTICE = { key: "webdav-sync", duration: 6 };
+
 /** Syncs with the user's server, and tells the end wherever the user is by then. */
 export async function syncNow(): Promise<void> {
   if (useSyncStore.getState().isSyncing) return;
   const { webdav, updateWebdavConfig } = useAiConfigStore.getState();
-  if (!webdav.url.trim()) return notify("error", translate("config.webdav.missingUrl"));
+  if (!webdav.url.trim()) return notify("error", translate("config.webdav.missingUrl"), NOTICE);
   useSyncStore.setState({ ...idle(), isSyncing: true, status: translate("config.webdav.preparing") });
   try {
     const { webdavSync } = await import("./run/sync.ts");
     const result = await webdavSync(webdav, follow);
     updateWebdavConfig("lastSyncedAt", result.syncedAt);
-    notify("success", summaryOf(result), { duration: 6 });
+    notify("success", summaryOf(result), NOTICE);
   } catch (error) {
     const status = (error instanceof Error && error.message) || translate("config.webdav.failed");
     useSyncStore.setState({ status, hasFailed: true });
-    notify("error", status);
+    notify("error", status, NOTICE);
   } finally {
     useSyncStore.setState({ isSyncing: false });
   }

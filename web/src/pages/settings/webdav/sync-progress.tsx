@@ -1,5 +1,4 @@
 import { type DomainProgress, useSyncStore } from "../../../sync/sync-store.ts";
-import { cn } from "../../../ui/controls/cn.ts";
 import { Progress } from "../../../ui/controls/progress.tsx";
 import { useTranslation } from "../../../ui/i18n/runtime.ts";
 import { WEBDAV_DOMAINS, webdavDomainLabelKey } from "../../../ui/shared/settings-tables.ts";
@@ -24,14 +23,11 @@ export function SyncProgress() {
 
 function DomainRow({ name, progress }: { name: string; progress: DomainProgress }) {
   const { stage, current, total, status } = progress;
-  const isFailed = status === "exception";
   return (
     <li className="flex flex-col gap-2 px-3 py-2.5 text-sm">
       <div className="flex items-baseline justify-between gap-4">
         <span className="shrink-0">{name}</span>
-        <span
-          className={cn("min-w-0 text-right text-xs tabular-nums", isFailed ? "text-danger" : "text-muted-foreground")}
-        >
+        <span className="min-w-0 text-right text-muted-foreground text-xs tabular-nums">
           {stageLabel(stage)}
           {total !== undefined && ` · ${current}/${total}`}
         </span>
@@ -39,7 +35,7 @@ function DomainRow({ name, progress }: { name: string; progress: DomainProgress 
       <Progress
         label={name}
         value={shareDone(progress)}
-        className={isFailed ? "*:data-[slot=progress-indicator]:bg-danger" : undefined}
+        className={status === "exception" ? "*:data-[slot=progress-indicator]:bg-danger" : undefined}
       />
     </li>
   );

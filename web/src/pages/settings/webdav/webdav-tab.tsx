@@ -52,7 +52,11 @@ function ServerFields() {
       </Field>
       <Field
         label={t("config.webdav.directory")}
-        hint={t("config.webdav.directoryDescription", { manifest: "manifest.json" })}
+        hint={
+          <span className="block text-balance">
+            {t("config.webdav.directoryDescription", { manifest: "manifest.json" })}
+          </span>
+        }
       >
         <Input {...bind("directory")} spellCheck={false} placeholder="lumavane" />
       </Field>
@@ -98,7 +102,7 @@ function SyncControls() {
           {!isSyncing && <RefreshCw aria-hidden />}
           {t(isSyncing ? "config.webdav.syncing" : "config.webdav.syncNow")}
         </Button>
-        <span className={cn("ml-1 min-w-0 truncate text-xs", hasFailed ? "text-danger" : "text-muted-foreground")}>
+        <span className={cn("ml-1 min-w-0 text-xs", hasFailed ? "text-danger" : "text-muted-foreground")}>
           {stageLabel(status)}
         </span>
       </div>

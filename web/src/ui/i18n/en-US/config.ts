@@ -335,7 +335,7 @@ export const config: Texts<typeof zh> = {
     otherVersion: "{{title}} (other version)",
     title: "WebDAV sync",
     description:
-      "Sync canvases, assets, generation history, and local media files. AI API keys are excluded; the desktop app connects to WebDAV itself, the website through your browser.",
+      "Sync canvases, assets, generation history, and local media files. AI API keys are excluded; the desktop app connects to WebDAV itself.",
     lastSynced: "Last synced {{time}}",
     neverSynced: "Not synced yet",
     url: "WebDAV URL",

@@ -308,8 +308,7 @@ export const config = {
   webdav: {
     otherVersion: "{{title}}（另一版本）",
     title: "WebDAV 同步",
-    description:
-      "同步画布、素材、生成记录和本地媒体文件。不包含 AI API Key；桌面应用自行连接 WebDAV，网站则通过浏览器连接。",
+    description: "同步画布、素材、生成记录和本地媒体文件。不包含 AI API Key；桌面应用会自行连接 WebDAV。",
     lastSynced: "上次同步：{{time}}",
     neverSynced: "尚未同步",
     url: "WebDAV 地址",
