@@ -187,6 +187,8 @@ test("a text about a large picture goes to the plan alone", async () => {
     return file.size;
   });
   expect(size).toBeGreaterThan(2.9e6);
+  // Only then it has its size, and the dot its place.
+  await page.locator("[data-node-type=image] img").waitFor();
   const dot = await page.locator("[data-node-type=image] [data-handle=source]").boundingBox();
   await page.mouse.move((dot?.x ?? 0) + 6, (dot?.y ?? 0) + 6);
   await page.mouse.down();
