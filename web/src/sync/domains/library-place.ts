@@ -44,7 +44,8 @@ export function openLibrary(library: LibraryBridge) {
   const filesOf = (key: string) => Promise.all((named.get(key) ?? []).map(fileOf));
 
   const place: MediaPlace = {
-    keeps: ({ key }) => named.has(key),
+    // What the page's own database holds belongs to none of these assets.
+    keeps: () => true,
     async find({ key }) {
       const files = await filesOf(key);
       return files.includes(null) ? null : (files[0] ?? null);
