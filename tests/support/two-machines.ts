@@ -1,0 +1,152 @@
+import type { Page } from "playwright";
+import type { Project } from "../../web/src/types/canvas.ts";
+import { FirstMinutes } from "./first-minutes.ts";
+import { Program, type ProgramOptions } from "./program.ts";
+import { startWebdavServer, WEBDAV_USER, type WebdavServer } from "./webdav-server.ts";
+
+/** One of the machines of a user who speaks English. */
+export class Machine {
+  readonly program: Program;
+  user: FirstMinutes;
+
+  private constructor(program: Program, page: Page) {
+    this.program = program;
+    this.user = new FirstMinutes(page);
+  }
+
+  static async start(options?: ProgramOptions): Promise<Machine> {
+    const program = await Program.start(options);
+    const machine = new Machine(program, await program.page());
+    await machine.user.speakEnglish();
+    return machine;
+  }
+
+  get page(): Page {
+    return this.user.page;
+  }
+
+  /** Also after a kill. */
+  async restart(): Promise<void> {
+    this.user = new FirstMinutes(await this.program.restart());
+  }
+
+  /** Lets the page's clock go wrong until the next start. */
+  async setClockBack(milliseconds: number): Promise<void> {
+    await this.page.addInitScript((back) => {
+      const now = Date.now;
+      globalThis.Date = class extends Date {
+        constructor(...given: [number]) {
+          super(...(given.length > 0 ? given : ([now() - back] as [number])));
+        }
+        static override now = () => now() - back;
+      } as DateConstructor;
+    }, milliseconds);
+    await this.page.reload();
+  }
+
+  /** To a route, like "/projects". */
+  async goTo(route: string): Promise<void> {
+    await this.page.evaluate((hash) => {
+      location.hash = hash;
+    }, route);
+  }
+
+  async openCanvas(title: string): Promise<void> {
+    const places = (await this.projects()).flatMap(({ id, canvases }) =>
+      canvases.filter((canvas) => canvas.title === title).map((canvas) => `/canvas/${id}/${canvas.id}`),
+    );
+    if (!places[0]) throw new Error(`There is no canvas "${title}"`);
+    await this.goTo(places[0]);
+    await this.user.putAgentAway();
+  }
+
+  async openSync(): Promise<void> {
+    await this.user.button("Settings").click();
+    await this.page.getByRole("menuitem", { name: "Models & API" }).click();
+    await this.user.button("WebDAV").click();
+  }
+
+  async enterServer(url: string, { username, password } = WEBDAV_USER): Promise<void> {
+    await this.openSync();
+    await this.page.getByLabel("WebDAV URL").fill(url);
+    await this.page.getByLabel("Username").fill(username);
+    await this.page.getByLabel("Password / app password").fill(password);
+    await this.user.button("Close").click();
+  }
+
+  /** Syncs from the settings, and answers what stands there at the end; they stay open. */
+  async trySync(): Promise<string> {
+    await this.openSync();
+    const syncNow = this.user.button("Sync now");
+    await syncNow.click();
+    const end = syncNow.and(this.page.locator(":enabled")).locator("xpath=following-sibling::span");
+    return end.innerText({ timeout: 0 });
+  }
+
+  async sync(): Promise<void> {
+    const end = await this.trySync();
+    if (end !== "Sync complete") throw new Error(`The sync failed: ${end}`);
+    await this.user.button("Close").click();
+  }
+
+  /** As they are kept: what was changed since the last sync may come some seconds later. */
+  async projects(): Promise<Project[]> {
+    const text = await this.page.evaluate(async () => {
+      const database = await new Promise<IDBDatabase>((resolve) => {
+        const opening = indexedDB.open("lumavane");
+        opening.onsuccess = () => resolve(opening.result);
+      });
+      const reading = database.transaction("app_state").objectStore("app_state").get("lumavane:canvas_store");
+      await new Promise((resolve) => {
+        reading.onsuccess = resolve;
+      });
+      database.close();
+      return reading.result as string | undefined;
+    });
+    return text ? JSON.parse(text).state.projects : [];
+  }
+
+  /** Each project with its canvases and how many nodes they have, in the order of their names. */
+  async holds(): Promise<Record<string, Record<string, number>>> {
+    const byName = (entries: [string, unknown][]) => Object.fromEntries(entries.sort(([a], [b]) => (a < b ? -1 : 1)));
+    return byName(
+      (await this.projects()).map(({ title, canvases }) => [
+        title,
+        byName(canvases.map((canvas) => [canvas.title, canvas.nodes.length])),
+      ]),
+    ) as Record<string, Record<string, number>>;
+  }
+}
+
+export interface TwoMachines {
+  a: Machine;
+  b: Machine;
+  server: WebdavServer;
+  /** A sync on A, on B, and on A again. */
+  round(): Promise<void>;
+  dispose(): Promise<void>;
+}
+
+/** Two installations that know the same server. */
+export async function startTwoMachines(options?: ProgramOptions): Promise<TwoMachines> {
+  const server = await startWebdavServer();
+  const starts = await Promise.allSettled([Machine.start(options), Machine.start(options)]);
+  const machines = starts.flatMap((start) => (start.status === "fulfilled" ? [start.value] : []));
+  const dispose = async () => {
+    await Promise.all(machines.map(({ program }) => program.dispose()));
+    await server.stop();
+  };
+  const [a, b] = machines;
+  try {
+    for (const start of starts) if (start.status === "rejected") throw start.reason;
+    if (!a || !b) throw new Error("The machines don't start");
+    await Promise.all([a.enterServer(server.url), b.enterServer(server.url)]);
+  } catch (error) {
+    await dispose();
+    throw error;
+  }
+  const round = async () => {
+    for (const machine of [a, b, a]) await machine.sync();
+  };
+  return { a, b, server, round, dispose };
+}
