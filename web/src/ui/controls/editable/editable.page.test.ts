@@ -146,7 +146,7 @@ test("a value from outside is drawn unless the user just typed it or the box kee
   expect(box.textContent).toBe("other");
 });
 
-test("keys of an input method do nothing but write, and no key reaches the page", async () => {
+test("keys of an input method do nothing but write, and no key reaches the page but an Escape that is left", async () => {
   const onPage = vi.fn();
   addEventListener("keydown", onPage);
   showAndEnter("[pic]");
@@ -156,6 +156,9 @@ test("keys of an input method do nothing but write, and no key reaches the page"
   expect(chips()).toEqual(["pic"]);
   key({ key: "Backspace" });
   expect(value()).toBe("");
+  key({ key: "Escape", isComposing: true });
   expect(onPage).not.toHaveBeenCalled();
+  key({ key: "Escape" });
+  expect(onPage).toHaveBeenCalledOnce();
   removeEventListener("keydown", onPage);
 });

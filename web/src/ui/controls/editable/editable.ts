@@ -124,10 +124,13 @@ export function createEditable(box: HTMLElement, options: () => EditableOptions)
     edited("insertComposition");
   });
   on("keydown", (event) => {
-    // Tab belongs to the dialog around the box; no other key may reach the page's shortcuts.
-    if (event.key !== "Tab") event.stopPropagation();
-    if (isImeComposing(event)) return;
-    if (takesKey(event)) event.preventDefault();
+    const isWriting = isImeComposing(event);
+    const isTaken = !isWriting && takesKey(event);
+    // No key may reach the page's shortcuts but those that lead out of the box.
+    const leadsOut = event.key === "Tab" || (event.key === "Escape" && !isWriting && !isTaken);
+    if (!leadsOut) event.stopPropagation();
+    if (isWriting) return;
+    if (isTaken) event.preventDefault();
     else requestAnimationFrame(() => !isComposing && !listening.signal.aborted && tellCaret());
   });
   on("click", tellCaret);
