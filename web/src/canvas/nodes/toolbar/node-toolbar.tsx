@@ -18,7 +18,10 @@ const TITLE = 28;
 const HEIGHT = 48;
 /** Between the toolbar and the edges of the canvas. */
 const EDGE = 12;
-/** The place of the canvas's own controls, in its upper right corner. */
+/**
+ * The place of the canvas's own controls, in its upper right corner. A picture's tools have no gaps: so they fit beside
+ * it in a window of 1280 pixels with the agent's panel open.
+ */
 const CORNER: Size = { width: 270, height: 60 };
 
 /** The only selected node, unless a gesture or an open part of it needs the place. */
@@ -122,7 +125,7 @@ function ToolbarOf({ node }: { node: CanvasNode }) {
         role="toolbar"
         aria-label={node.title || t("canvas.node.untitled")}
         data-scope="canvas"
-        className="absolute top-0 left-0 z-20 flex h-12 max-w-[calc(100%-24px-var(--resources-width,0px))] items-center gap-0.5 overflow-x-auto rounded-2xl border border-(--canvas-border) bg-(--canvas-surface) px-1.5 text-(--canvas-text) shadow-menu [scrollbar-width:none]"
+        className="absolute top-0 left-0 z-20 flex h-12 max-w-[calc(100%-24px-var(--resources-width,0px))] items-center overflow-x-auto rounded-2xl border border-(--canvas-border) bg-(--canvas-surface) px-1.5 text-(--canvas-text) shadow-menu [scrollbar-width:none]"
       >
         {items.map(({ title, label, ...item }) => (
           <NodeToolbarButton key={item.id} {...item} title={t(title)} label={showsLabels ? t(label) : undefined} />
