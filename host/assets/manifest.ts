@@ -44,16 +44,27 @@ function parse(text: string): Record<string, unknown> | undefined {
   }
 }
 
-/** The last manifests that were read or written, each good as long as its file is the same. Never changed in place. */
-const known = new Map<string, { stamp: string; value: Record<string, unknown> }>();
+type Value = Record<string, unknown>;
 
-async function readValue(path: string): Promise<Record<string, unknown>> {
+/**
+ * The last manifests that were read or written, each good as long as its file is the same. Never changed in place. One
+ * that is still being read is shared as well: a canvas asks for hundreds of files at once.
+ */
+const known = new Map<string, { stamp: string; value: Value | Promise<Value> }>();
+
+async function readFresh(path: string): Promise<Value> {
+  const value = parse(await readFile(path, "utf8"));
+  if (!value || !Array.isArray(value.assets)) throw new Error(`资产索引损坏，拒绝覆盖：${path}`);
+  return value;
+}
+
+async function readValue(path: string): Promise<Value> {
   const stamp = stampOf(await stat(path));
   const last = known.get(path);
   if (last?.stamp === stamp) return last.value;
-  const value = parse(await readFile(path, "utf8"));
-  if (!value || !Array.isArray(value.assets)) throw new Error(`资产索引损坏，拒绝覆盖：${path}`);
+  const value = readFresh(path);
   known.set(path, { stamp, value });
+  value.catch(() => known.get(path)?.value === value && known.delete(path));
   return value;
 }
 

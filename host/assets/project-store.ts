@@ -20,6 +20,7 @@ import {
   type FolderRules,
   findFile,
   findRecord,
+  listedFiles,
   observeFile,
   readFound,
   replaceFile,
@@ -80,6 +81,28 @@ async function findProjectFile({ workspacePath, ref }: ProjectAssetReadInput, qu
   const found = await findFile(PROJECT_FILES, workspace, await readProjectManifest(workspace, ref.projectId), ref);
   if (found.record.projectId !== ref.projectId) throw new Error(`资产项目不匹配：${ref.assetId}`);
   return found;
+}
+
+/** Each file as `findProjectFile` knows it, but a folder's list is read once for all of them. */
+function findRecords(files: readonly ProjectAssetReadInput[], queues: WorkspaceQueues) {
+  const folders = new Map<string, Promise<{ workspace: string; records: Map<string, ProjectAssetRecord> }>>();
+  const open = async (workspacePath: string, projectId: string) => {
+    const workspace = await queues.current(workspacePath);
+    const records = listedFiles(await readProjectManifest(workspace, projectId));
+    return { workspace, records: new Map(records.map((record) => [record.assetId, record])) };
+  };
+  const find = async ({ workspacePath, ref }: ProjectAssetReadInput): Promise<ProjectAssetRecord | null> => {
+    const key = `${ref.projectId}\n${workspacePath}`;
+    const folder = folders.get(key) ?? open(workspacePath, ref.projectId);
+    folders.set(key, folder);
+    const { workspace, records } = await folder;
+    const record = records.get(ref.assetId);
+    if (record?.relativePath !== ref.relativePath || record.projectId !== ref.projectId) return null;
+    const path = await resolveAssetPath(PROJECT_FILES, workspace, record.relativePath);
+    return (await isRegularFile(path)) ? record : null;
+  };
+  // What can't be read isn't here for whoever asks.
+  return Promise.all(files.map((file) => find(file).catch(() => null)));
 }
 
 export const readProjectFile = async (
@@ -235,6 +258,8 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
     },
 
     read: (input: ProjectAssetReadInput) => readProjectFile(input, queues),
+
+    find: (files: readonly ProjectAssetReadInput[]) => findRecords(files, queues),
 
     stat: async (input: ProjectAssetReadInput): Promise<AssetStatResult<ProjectAssetRecord>> =>
       statFound(await findProjectFile(input, queues)),

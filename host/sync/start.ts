@@ -1,4 +1,3 @@
-import type { ProjectAssetReadInput } from "#lib/assets/records.ts";
 import { SYNC, type TransferReply } from "#lib/desktop/sync.ts";
 import type { HostContext } from "../context.ts";
 import type { FileRooms } from "./outgoing.ts";
@@ -24,11 +23,7 @@ export async function startSync(
     pages.get(id)?.abort();
     pages.delete(id);
   });
-  const recordOf = async (file: ProjectAssetReadInput) => {
-    const found = await rooms.projectFiles.stat(file).catch(() => undefined);
-    return found?.status === "ready" ? found.record : null;
-  };
-  const removeFind = door.handle(SYNC.find, checkFiles, ([files]) => Promise.all(files.map(recordOf)));
+  const removeFind = door.handle(SYNC.find, checkFiles, ([files]) => rooms.projectFiles.find(files));
   const remove = door
     .with({ answerFailure: (message): TransferReply => ({ state: "failed", reason: "file", message }) })
     .handle(SYNC.transfer, checkTransfer, ([request], sender) => {
