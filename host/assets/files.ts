@@ -34,6 +34,10 @@ async function statIfThere(path: string): Promise<Stats | undefined> {
   }
 }
 export const isRegularFile = async (path: string): Promise<boolean> => (await statIfThere(path))?.isFile() ?? false;
+export async function sizeOfFile(path: string): Promise<number | undefined> {
+  const found = await statIfThere(path);
+  return found?.isFile() ? found.size : undefined;
+}
 
 /** Changes with every write to a file, and stays through a rename. */
 export const stampOf = ({ ino, size, mtimeMs }: Stats): string => `${ino}:${size}:${mtimeMs}`;

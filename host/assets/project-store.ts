@@ -42,6 +42,7 @@ import {
   pathSegments,
   publish,
   removeLeftovers,
+  sizeOfFile,
 } from "./files.ts";
 import { watchFolder } from "./folder-watcher.ts";
 import { MANIFEST_DIRECTORY, MANIFEST_RELATIVE_PATH, readProjectManifest } from "./manifest.ts";
@@ -83,6 +84,13 @@ async function findProjectFile({ workspacePath, ref }: ProjectAssetReadInput, qu
   return found;
 }
 
+/** Brings the record of a file up to date that was changed while nobody watched. */
+const refreshRecord = ({ workspacePath, ref }: ProjectAssetReadInput, queues: WorkspaceQueues) =>
+  queues.run(workspacePath, async (workspace) => {
+    const manifest = await readProjectManifest(workspace, ref.projectId);
+    return (await observeFile(PROJECT_FILES, workspace, manifest, ref.relativePath, new Set()))?.record;
+  });
+
 /** Each file as `findProjectFile` knows it, but a folder's list is read once for all of them. */
 function findRecords(files: readonly ProjectAssetReadInput[], queues: WorkspaceQueues) {
   const folders = new Map<string, Promise<{ workspace: string; records: Map<string, ProjectAssetRecord> }>>();
@@ -91,7 +99,8 @@ function findRecords(files: readonly ProjectAssetReadInput[], queues: WorkspaceQ
     const records = listedFiles(await readProjectManifest(workspace, projectId));
     return { workspace, records: new Map(records.map((record) => [record.assetId, record])) };
   };
-  const find = async ({ workspacePath, ref }: ProjectAssetReadInput): Promise<ProjectAssetRecord | null> => {
+  const find = async (file: ProjectAssetReadInput): Promise<ProjectAssetRecord | null> => {
+    const { workspacePath, ref } = file;
     const key = `${ref.projectId}\n${workspacePath}`;
     const folder = folders.get(key) ?? open(workspacePath, ref.projectId);
     folders.set(key, folder);
@@ -99,7 +108,9 @@ function findRecords(files: readonly ProjectAssetReadInput[], queues: WorkspaceQ
     const record = records.get(ref.assetId);
     if (record?.relativePath !== ref.relativePath || record.projectId !== ref.projectId) return null;
     const path = await resolveAssetPath(PROJECT_FILES, workspace, record.relativePath);
-    return (await isRegularFile(path)) ? record : null;
+    const bytes = await sizeOfFile(path);
+    if (bytes === undefined) return null;
+    return bytes === record.bytes ? record : ((await refreshRecord(file, queues)) ?? record);
   };
   // What can't be read isn't here for whoever asks.
   return Promise.all(files.map((file) => find(file).catch(() => null)));
@@ -285,12 +296,7 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
 
     locate: (input: ProjectAssetReadInput) => findProjectFile(input, queues),
 
-    /** Brings the record of a file up to date that was changed while nobody watched. */
-    refresh: ({ workspacePath, ref }: ProjectAssetReadInput) =>
-      queues.run(workspacePath, async (workspace) => {
-        const manifest = await readProjectManifest(workspace, ref.projectId);
-        await observeFile(PROJECT_FILES, workspace, manifest, ref.relativePath, new Set());
-      }),
+    refresh: (input: ProjectAssetReadInput) => refreshRecord(input, queues),
 
     /** The watcher stays when its listeners go; only `unwatch` and `close` end it. */
     watch: (projectId: string, workspacePath: string, listener: Listener): Promise<() => void> =>

@@ -32,7 +32,7 @@ export interface Outgoing {
   /** What the last request took, or undefined when that was not everything. */
   sent(): FileDigest | undefined;
   /** Corrects the record of a file that was changed while nobody watched. */
-  settle(sent: FileDigest): Promise<void>;
+  settle(sent: FileDigest): Promise<unknown>;
 }
 
 export async function openSource(source: FileSource, rooms: FileRooms, onPiece: () => void): Promise<Outgoing> {

@@ -65,6 +65,11 @@ test("a project's files reach the other machine, also after the server has lost 
   expect(first).toMatchObject({ uploadedFiles: 2, uploadedBytes: 2 * FILM.length });
   expect(first.stages).toContain("上传媒体 976.6KB 2/2");
 
+  expect(await sync(a, refs, []), "cut off before its manifest").toMatchObject({
+    uploadedFiles: 0,
+    files: first.files,
+  });
+
   const path = join(server.files, "d", first.files[0]?.path ?? "");
   await truncate(path, 1000);
   await rm(join(server.files, "d", first.files[1]?.path ?? ""));
@@ -101,6 +106,14 @@ test("a file that was changed while nobody watched goes out as it is, once, and 
   expect(await sync(a, [ref], changed.files)).toMatchObject({ uploadedFiles: 0, hashes: [changed.files[0]?.sha256] });
   expect(await sync(b, [ref], changed.files)).toMatchObject({ uploadedFiles: 0, files: changed.files });
   expect(await readFile(onDisk(b, ref), "utf8")).toBe("a shorter film");
+});
+
+test("a file that was changed before it first went out is listed as what went", async () => {
+  const { ref, record } = await save("five.mp4");
+  await writeFile(onDisk(a, ref), FILM.slice().fill(1, 10));
+  const { files } = await sync(a, [ref], []);
+  expect(files[0]?.sha256).not.toBe(record.sha256);
+  expect(await sync(a, [ref], files)).toMatchObject({ uploadedFiles: 0, files, hashes: [files[0]?.sha256] });
 });
 
 test("what has no place here stops nothing, and stays on the server", async () => {

@@ -17,7 +17,7 @@ export class PlayedServer {
   readonly #files = new Map<string, string>();
   uploads = 0;
 
-  client(): Pick<WebdavClient, "get" | "put" | "read" | "replace"> {
+  client(): Pick<WebdavClient, "get" | "put" | "read" | "replace" | "sizeOf"> {
     return {
       get: async (path, _, expected) => {
         const text = this.#files.get(path);
@@ -25,6 +25,7 @@ export class PlayedServer {
         if (expected?.sha256 !== hashOfText(text)) return { state: "damaged" };
         return { state: "done", etag: "", file: { bytes: text.length }, content: new Blob([text]) };
       },
+      sizeOf: async (path) => this.#files.get(path)?.length,
       put: async (path, source) => {
         if (source.kind !== "page") return null;
         const text = await source.blob.text();

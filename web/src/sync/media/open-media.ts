@@ -15,6 +15,8 @@ const TRANSFERS_AT_ONCE = 3;
 /** Most of a look is the way to the host and back, which many make together. */
 const LOOKS_AT_ONCE = 500;
 const TELLING_MS = 50;
+/** A sync that was cut off has sent files which no manifest lists. For long ones it is worth to look. */
+const LONG_FILE = 1_000_000;
 
 /** Thousands of small steps are told a few times a second. */
 function seldom(say: Say, stage: string, total: number): () => void {
@@ -35,7 +37,7 @@ const isThere = (known: WebdavFileEntry, here: LocalMedium): boolean =>
   !known.isLost && (here.record ? known.sha256 === here.sha256 : known.bytes === here.bytes);
 
 export interface SyncMediaOptions {
-  client: Pick<WebdavClient, "get" | "put">;
+  client: Pick<WebdavClient, "get" | "put" | "sizeOf">;
   domain: WebdavDomain;
   /** Asked before those of projects and of the page's own media. */
   places?: readonly MediaPlace[];
@@ -49,6 +51,17 @@ export function openSyncMedia({ client, domain, places = [] }: SyncMediaOptions)
   const lost = new Set<string>();
   /** Sent, though no manifest that was read tells of it yet. */
   const sent = new Map<string, WebdavFileEntry>();
+
+  /** Should the server hold something else of that size, the others will say that the file is lost. */
+  const wasSent = async (known: WebdavFileEntry | undefined, { path, bytes }: WebdavFileEntry) =>
+    !known && bytes >= LONG_FILE && (await client.sizeOf(path)) === bytes;
+
+  /** What really went out, or null when the file can't be read any more. */
+  async function upload(medium: Medium, entry: WebdavFileEntry): Promise<WebdavFileEntry | null> {
+    const source = await placeOf(medium).source(medium);
+    const file = source && (await client.put(entry.path, source, entry.mimeType));
+    return file && { ...entry, ...file };
+  }
 
   return {
     async bring(media, entries, say) {
@@ -95,11 +108,12 @@ export function openSyncMedia({ client, domain, places = [] }: SyncMediaOptions)
       await eachAtOnce(waiting, TRANSFERS_AT_ONCE, async ({ medium, index, entry }) => {
         const stage = `上传媒体 ${formatByteSize(entry.bytes)}`;
         say(stage, done, waiting.length);
-        const source = await placeOf(medium).source(medium);
-        const file = source && (await client.put(entry.path, source, entry.mimeType));
+        const file = (await wasSent(listed[index], entry)) ? entry : await upload(medium, entry);
         if (file) {
-          listed[index] = { ...entry, ...file };
-          sent.set(medium.key, { ...entry, ...file });
+          listed[index] = file;
+          sent.set(medium.key, file);
+        }
+        if (file && file !== entry) {
           uploadedFiles += 1;
           uploadedBytes += file.bytes;
         }

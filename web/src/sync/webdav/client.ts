@@ -129,6 +129,12 @@ export function createWebdavClient(config: WebdavConfig, lines: WebdavLines, say
     /** A file of media. It counts only when it is the expected one. */
     get,
 
+    /** How long the file at a path is, if there is one and the server says so. */
+    async sizeOf(path: string): Promise<number | undefined> {
+      const answer = await ask("HEAD", fileAddress(config, path));
+      return isSuccess(answer.status) ? answer.bytes : undefined;
+    },
+
     /** What went out, or null when the file can't be read on this machine or is empty. */
     async put(path: string, source: LocalSource, mimeType: string): Promise<MovedFile["file"] | null> {
       const reply = await put(path, source, mimeType);

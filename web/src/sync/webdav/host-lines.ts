@@ -1,7 +1,7 @@
 import type { FileSource } from "../../lib/desktop/sync.ts";
 import type { LumavaneBridge } from "../../lib/desktop/types.ts";
 import { fetchThroughHost } from "../../project/media/host-fetch.ts";
-import { LINE_LIMIT_MS, type LocalSource, type MoveReply, type WebdavLines } from "./lines.ts";
+import { bytesIn, LINE_LIMIT_MS, type LocalSource, type MoveReply, type WebdavLines } from "./lines.ts";
 
 interface Bridge {
   agent: Pick<LumavaneBridge["agent"], "fetch" | "abortFetch">;
@@ -30,7 +30,13 @@ export function hostLines({ agent, sync }: Bridge, limitMs = LINE_LIMIT_MS): Web
         // The tag of a packed answer is another one.
         const request = { url, method, headers: { ...headers, "Accept-Encoding": "identity" } };
         const { status, body, headers: answered } = await fetchThroughHost(agent, request, limit);
-        return { state: "answered", status, detail: body, etag: answered.etag ?? "" };
+        return {
+          state: "answered",
+          status,
+          detail: body,
+          etag: answered.etag ?? "",
+          ...bytesIn(answered["content-length"]),
+        };
       } catch (error) {
         return { state: "failed", reason: limit.aborted ? "silent" : "connection", message: String(error) };
       }

@@ -6,7 +6,12 @@ export interface LineRequest {
 }
 
 export type LineFailure = Extract<TransferReply, { state: "failed" }>;
-export type LineAnswer = { state: "answered"; status: number; detail: string; etag: string } | LineFailure;
+export type LineAnswer =
+  /** `bytes`: how long the answer's file is, where the server says so. */
+  { state: "answered"; status: number; detail: string; etag: string; bytes?: number } | LineFailure;
+
+export const bytesIn = (length: string | null | undefined): { bytes?: number } =>
+  length ? { bytes: Number(length) } : {};
 
 export type LocalSource = Exclude<FileSource, { kind: "page" }> | { kind: "page"; blob: Blob };
 

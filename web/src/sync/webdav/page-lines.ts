@@ -1,5 +1,12 @@
 import type { ExpectedFile } from "../../lib/desktop/sync.ts";
-import { LINE_LIMIT_MS, type LineFailure, type LineRequest, type MoveReply, type WebdavLines } from "./lines.ts";
+import {
+  bytesIn,
+  LINE_LIMIT_MS,
+  type LineFailure,
+  type LineRequest,
+  type MoveReply,
+  type WebdavLines,
+} from "./lines.ts";
 
 /** Ends a request once nothing has moved for so long. */
 function watchSilence(limitMs: number) {
@@ -67,7 +74,8 @@ export function pageLines(limitMs = LINE_LIMIT_MS): WebdavLines {
       try {
         const response = await fetch(url, { method, headers, cache: "no-store", signal: silence.signal });
         const etag = response.headers.get("etag") ?? "";
-        return { state: "answered", status: response.status, detail: await response.text(), etag };
+        const length = bytesIn(response.headers.get("content-length"));
+        return { state: "answered", status: response.status, detail: await response.text(), etag, ...length };
       } catch (error) {
         return failed(silence.signal.aborted ? "silent" : "connection", error);
       } finally {
