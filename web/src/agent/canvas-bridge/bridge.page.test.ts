@@ -4,6 +4,7 @@ import { useRemoteTaskStore } from "../../generation/tasks/task-store.ts";
 import type { AgentCanvasChange } from "../../lib/desktop/agent-canvas.ts";
 import { createCanvasNode } from "../../project/model/node-factory.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
+import { sendFiles } from "../controller/send-files.ts";
 import { PlayedAgent, sessionOf } from "../played-agent.ts";
 import { useAgentSessionsStore } from "../state/sessions-store.ts";
 import { createCanvasBridge } from "./bridge.ts";
@@ -80,6 +81,20 @@ test("an operation is answered by its session, after the host knows what it chan
     ],
     ["unknown", "r", [{ opType: "add_node", status: "skipped", reason: "无法定位会话画布" }]],
   ]);
+});
+
+test("the files of a prompt come onto its canvas, once however often it is sent", async () => {
+  const bridge = createCanvasBridge(agent.bridge);
+  const picture = new OffscreenCanvas(40, 20);
+  picture.getContext("2d")?.fillRect(0, 0, 9, 9);
+  const file = await picture.convertToBlob();
+  const photo = { id: "1", name: "photo.png", kind: "image", mimeType: "image/png", file } as const;
+  for (const _ of ["refused", "sent again"]) {
+    const { stored } = await sendFiles([photo], { projectId: "p", canvasId });
+    await bridge.placeFiles(canvasId, stored);
+  }
+  const metadata = { naturalWidth: 40, assetRef: { backend: "indexeddb" } };
+  expect(canvasHost(canvasId).getNodes()).toMatchObject([{ type: "image", title: "photo.png", metadata }]);
 });
 
 test("while the agent works, everything that its tools read is told as it changes", async () => {

@@ -1,5 +1,5 @@
 import { applyAgentOps } from "../../canvas/agent/apply-agent-ops.ts";
-import { importAttachment } from "../../canvas/agent/import-attachment.ts";
+import { importAttachment, placeFile } from "../../canvas/agent/import-attachment.ts";
 import { canvasHost } from "../../canvas/open/canvas-host.ts";
 import { fieldsOf, isText } from "../../lib/agent/plain.ts";
 import type { AgentSessionEnvelope } from "../../lib/desktop/agent.ts";
@@ -9,10 +9,12 @@ import { scriptOf, withScript } from "../../project/model/script-node.ts";
 import type { CanvasOpReceipt } from "../../types/canvas.ts";
 import type { ScriptRecord } from "../../types/script.ts";
 import { notify } from "../../ui/controls/notify.tsx";
+import type { StoredFile } from "../controller/send-files.ts";
 import { busyCanvases, useAgentSessionsStore } from "../state/sessions-store.ts";
 import { createTeller } from "./teller.ts";
 
 const PULSE_MS = 300;
+const tellFailure = (error: Error) => notify("error", error.message);
 
 /** Between the agent in the host and the canvases of this page. */
 export function createCanvasBridge(agent: AgentBridge) {
@@ -59,6 +61,13 @@ export function createCanvasBridge(agent: AgentBridge) {
       await tell([canvasId]);
     },
 
+    /** The agent works with what stands on the canvas, so the files of a prompt come there too. */
+    async placeFiles(canvasId: string, files: readonly StoredFile[]): Promise<void> {
+      for (const { stored, ...file } of files) {
+        await placeFile(canvasId, file, async () => stored).catch(tellFailure);
+      }
+    },
+
     /** Keeps telling for as long as the agent works somewhere, whatever the user looks at. */
     async follow(): Promise<void> {
       if (isFollowing) return;
@@ -80,9 +89,7 @@ export function createCanvasBridge(agent: AgentBridge) {
       if (kind === "attachment_import" && attachment) {
         const canvasId = await canvasOf(sessionId);
         if (canvasId === undefined) return;
-        await importAttachment(canvasId, attachment as AgentAttachmentImport["attachment"]).catch((error: Error) =>
-          notify("error", error.message),
-        );
+        await importAttachment(canvasId, attachment as AgentAttachmentImport["attachment"]).catch(tellFailure);
       }
     },
 

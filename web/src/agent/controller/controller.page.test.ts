@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { DEFAULT_AI_CONFIG } from "../../generation/config/defaults.ts";
 import { useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
-import type { AgentSessionSummary, Outcome } from "../../lib/desktop/agent.ts";
+import type { AgentSessionEntry, AgentSessionSummary, Outcome } from "../../lib/desktop/agent.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { entriesOf, PlayedAgent, sessionOf, storedMessage } from "../played-agent.ts";
@@ -142,11 +142,34 @@ test("a prompt goes to the canvas on which it was sent, wherever the user is by 
   leave();
   await serve(controller, b);
   expect(conversation().phase).toBe("idle");
-  stored.resolve({ shown: [], images: [], files: [] });
+  stored.resolve({ shown: [], images: [], files: [], stored: [] });
   expect(await sending).toBe(true);
   expect(agent.argumentsOf("prompt").map(([id]) => id)).toEqual(["new0"]);
   expect(sessions().sessions[0]?.scope.canvasId).toBe(a);
   expect([sessions().activeSessionId, texts()]).toEqual([null, []]);
+});
+
+test("a conversation that is made for another canvas leaves the one in the panel alone", async () => {
+  const [a, b] = canvases;
+  agent.sessions = [sessionOf("sb", b)];
+  agent.entries.sb = entriesOf(storedMessage("u", "user", "Of B"));
+  const told = later<void>();
+  agent.answer("setModelConfig", told.answer);
+  const controller = start();
+  const leave = controller.serve(a);
+  await settle();
+  const sending = controller.send({ text: "For A" });
+  await settle();
+  leave();
+  const slow = later<{ summary: AgentSessionSummary; entries: AgentSessionEntry[] }>();
+  agent.answer("openSession", slow.answer);
+  await serve(controller, b);
+  told.resolve();
+  expect(await sending).toBe(true);
+  slow.resolve({ summary: sessionOf("sb", b), entries: agent.entries.sb });
+  await settle();
+  expect(agent.argumentsOf("prompt").map(([id]) => id)).toEqual(["new1"]);
+  expect([sessions().activeSessionId, texts(), conversation().phase]).toEqual(["sb", [["Of B"]], "idle"]);
 });
 
 test("a prompt from another page is sent with its files once its canvas is shown", async () => {
@@ -166,6 +189,7 @@ test("a prompt from another page is sent with its files once its canvas is shown
         shown: [{ ...photo, size: 1 }],
         images: [{ type: "image", data: "eA==", mimeType: "image/png" }],
         files: [],
+        stored: [],
       };
     },
   });
@@ -210,7 +234,7 @@ test("Stop holds back a prompt that isn't out yet, and ends a run that is", asyn
   const sending = controller.send({ text: "Wait" });
   await settle();
   await controller.stop();
-  stored.resolve({ shown: [], images: [], files: [] });
+  stored.resolve({ shown: [], images: [], files: [], stored: [] });
   expect(await sending).toBe(false);
   expect(useAgentPanelStore.getState().takeHanded(canvases[0], false)?.text).toBe("Wait");
 

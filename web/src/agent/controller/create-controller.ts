@@ -18,7 +18,7 @@ import { canvasPlace } from "./places.ts";
 import { sendFiles } from "./send-files.ts";
 import { createSending, type SendingOptions } from "./sending.ts";
 
-export type ControllerOptions = Pick<SendingOptions, "agent" | "tellCanvas"> &
+export type ControllerOptions = Pick<SendingOptions, "agent" | "placeFiles" | "tellCanvas"> &
   Partial<Pick<SendingOptions, "sendFiles" | "nameCanvas">>;
 export interface ServingController extends AgentController {
   /** Shows the latest conversation of a canvas, until the function given back is called. */
@@ -46,7 +46,11 @@ export function createAgentController({ agent, ...options }: ControllerOptions):
       if (!config) throw new Error(translate(missing ?? "agent.pi.notConfigured"));
       await agent.setModelConfig(config);
     },
-    createSession: (canvasId, title) => operations.run((isNewest) => create(canvasId, isNewest, title)),
+    createSession: (canvasId, title) =>
+      // Made for another canvas, it must not overtake what the panel is opening now.
+      canvasId === served
+        ? operations.run((isNewest) => create(canvasId, isNewest, title))
+        : create(canvasId, () => false, title),
   });
 
   /** Its canvas keeps the new conversation also when the user has gone elsewhere meanwhile. */

@@ -1,36 +1,63 @@
 import { encodeReferenceImage } from "../../generation/references/encode-reference.ts";
 import { readFileAsDataUrl } from "../../generation/shared/files.ts";
-import type { AgentProjectFile, AgentPromptInput } from "../../lib/desktop/agent.ts";
+import type { AgentAttachmentKind, AgentProjectFile, AgentPromptInput } from "../../lib/desktop/agent.ts";
 import { type CanvasAssetTarget, storeCanvasImage, storeCanvasMedia } from "../../project/media/project-assets.ts";
+import type { StoredMedia } from "../../types/media.ts";
 import type { PromptAttachment } from "../state/panel-store.ts";
 import type { TranscriptAttachment } from "../transcript/types.ts";
 
 type Parts = Exclude<AgentPromptInput, string>;
+/** A file of a prompt that lies with its project by now. */
+export interface StoredFile {
+  /** Always the same for the same file. */
+  handle: string;
+  name: string;
+  kind: AgentAttachmentKind;
+  stored: StoredMedia;
+}
 export interface SentFiles extends Pick<Parts, "images" | "files"> {
   shown: TranscriptAttachment[];
+  stored: StoredFile[];
 }
 export type SendFiles = (
   attachments: readonly PromptAttachment[],
   place: Pick<CanvasAssetTarget, "projectId" | "projectTitle" | "workspacePath" | "canvasId">,
 ) => Promise<SentFiles>;
 
+/** What comes back to the composer and is sent again is stored already. */
+const known = new WeakMap<Blob, { projectId: string; stored: StoredMedia }>();
+
+async function storeFile({ name, kind, mimeType, file }: PromptAttachment, place: Parameters<SendFiles>[1]) {
+  const { projectId, canvasId } = place;
+  const before = known.get(file);
+  if (before?.projectId === projectId) return before.stored;
+  const store = kind === "image" ? storeCanvasImage : storeCanvasMedia;
+  const stored = await store(file, { ...place, name, mimeType, source: { type: "agent-attachment", canvasId } });
+  known.set(file, { projectId, stored });
+  return stored;
+}
+
 /** Stores the files of a prompt with their project. Pictures go along themselves, so that the model sees them. */
 export const sendFiles: SendFiles = async (attachments, place) => {
-  const sent = { images: [] as NonNullable<Parts["images"]>, files: [] as AgentProjectFile[], shown: [] };
-  const shown: TranscriptAttachment[] = sent.shown;
-  for (const { id, name, kind, mimeType, file } of attachments) {
-    const store = kind === "image" ? storeCanvasImage : storeCanvasMedia;
-    const { canvasId } = place;
-    const target = { ...place, name, mimeType, source: { type: "agent-attachment", canvasId } } as const;
-    const { assetRef } = await store(file, target);
+  const sent = { images: [] as NonNullable<Parts["images"]>, files: [] as AgentProjectFile[] };
+  const shown: TranscriptAttachment[] = [];
+  const kept: StoredFile[] = [];
+  for (const attachment of attachments) {
+    const { id, name, kind, mimeType, file } = attachment;
+    const stored = await storeFile(attachment, place);
+    const { assetRef } = stored;
     shown.push({ id, name, kind, mimeType, size: file.size, ...(assetRef && { assetRef }) });
+    if (assetRef) {
+      const handle = assetRef.backend === "indexeddb" ? assetRef.storageKey : assetRef.assetId;
+      kept.push({ handle, name, kind, stored });
+    }
     if (kind === "image") sent.images.push(await pictureFor(file));
     if (assetRef?.backend === "project-file") {
       const { assetId, relativePath } = assetRef;
       sent.files.push({ assetId, relativePath, name, kind, mimeType, size: file.size });
     }
   }
-  return sent;
+  return { ...sent, shown, stored: kept };
 };
 
 const SEEN_BY_MODELS = ["image/png", "image/jpeg", "image/webp", "image/gif"];

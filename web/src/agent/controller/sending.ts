@@ -13,13 +13,15 @@ import type { nameCanvas } from "./canvas-title.ts";
 import type { OutgoingPrompt } from "./contract.ts";
 import { failRun, log, measureFirstToken } from "./conversation.ts";
 import { canvasPlace } from "./places.ts";
-import type { SendFiles } from "./send-files.ts";
+import type { SendFiles, StoredFile } from "./send-files.ts";
 
 export interface SendingOptions {
   agent: AgentBridge;
   /** Awaited before each prompt, so that the host knows the canvas as it is then. */
   tellCanvas?(canvasId: string): Promise<void>;
   sendFiles: SendFiles;
+  /** Brings the files of a prompt onto its canvas. */
+  placeFiles?(canvasId: string, files: readonly StoredFile[]): Promise<void>;
   nameCanvas: typeof nameCanvas;
   /** The canvas in the panel. */
   served(): string | undefined;
@@ -77,6 +79,8 @@ export function createSending(options: SendingOptions) {
     if (!BARE_COMMAND.test(text)) void options.nameCanvas(canvasId, text, attachments[0]?.name);
     const target = sessionId ?? (await options.createSession(canvasId, text.slice(0, 60)));
     const files = await options.sendFiles(attachments, { ...canvasPlace(canvasId), canvasId });
+    if (preparation.stopped) return false;
+    await options.placeFiles?.(canvasId, files.stored);
     await options.tellCanvas?.(canvasId);
     if (preparation.stopped) return false;
     const prompt = text || translate("agent.eventMore.attachmentPrompt");

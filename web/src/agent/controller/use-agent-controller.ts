@@ -11,8 +11,11 @@ export function useAgentController(canvasId: string): AgentController {
     if (!controller) {
       if (!window.lumavane) throw new Error("missing_desktop_bridge");
       const { agent } = window.lumavane;
-      const tellCanvas = async (id: string) => (await loadCanvasBridge(agent)).tellCanvas(id);
-      controller = createAgentController({ agent, tellCanvas });
+      controller = createAgentController({
+        agent,
+        placeFiles: async (id, files) => (await loadCanvasBridge(agent)).placeFiles(id, files),
+        tellCanvas: async (id) => (await loadCanvasBridge(agent)).tellCanvas(id),
+      });
     }
     return controller;
   });

@@ -23,23 +23,36 @@ function nodeFor(kind: Attachment["kind"], stored: StoredMedia): { nodeType: str
   return { nodeType: "file", width, height, metadata: { status: "success", ...file } };
 }
 
-/** Gives a file of the agent a node of its own on a canvas, open or not. The same file comes there once. */
-export const importAttachment = (canvasId: string, { handle, name, kind, mimeType, dataUrl }: Attachment) =>
+/** Gives a file a node of its own on a canvas, open or not. The same file comes there once. */
+export const placeFile = (
+  canvasId: string,
+  { handle, name, kind }: Pick<Attachment, "handle" | "name" | "kind">,
+  store: (nodeId: string) => Promise<StoredMedia>,
+): Promise<void> =>
   inTurn(canvasId, async () => {
-    const host = canvasHost(canvasId);
     const id = `agent-${kind}-${handle}`;
-    if (host.getNodes().some((node) => node.id === id)) return;
-    const store = kind === "image" ? storeCanvasImage : storeCanvasMedia;
-    const stored = await store(dataUrl, {
+    const isThere = canvasHost(canvasId)
+      .getNodes()
+      .some((node) => node.id === id);
+    if (isThere) return;
+    const node = nodeFor(kind, await store(id));
+    const [receipt] = await applyAgentOps(canvasId, [{ type: "add_node", id, title: name, ...node }]);
+    if (receipt?.status !== "applied") throw new Error(receipt?.reason);
+  });
+
+/** Brings a file that the agent has read onto a canvas. */
+export const importAttachment = (canvasId: string, { mimeType, bytes, ...file }: Attachment): Promise<void> =>
+  placeFile(canvasId, file, (nodeId) => {
+    const host = canvasHost(canvasId);
+    const store = file.kind === "image" ? storeCanvasImage : storeCanvasMedia;
+    return store(new Blob([bytes as Uint8Array<ArrayBuffer>], { type: mimeType }), {
       projectId: host.projectId(),
       projectTitle: host.projectTitle(),
       workspacePath: host.workspacePath(),
       canvasId,
-      nodeId: id,
-      name,
+      nodeId,
+      name: file.name,
       mimeType,
       source: { type: "agent-attachment", canvasId },
     });
-    const [receipt] = await applyAgentOps(canvasId, [{ type: "add_node", id, title: name, ...nodeFor(kind, stored) }]);
-    if (receipt?.status !== "applied") throw new Error(receipt?.reason);
   });
