@@ -32,8 +32,8 @@ export interface FolderRules {
 type Ref = Pick<ListedFile, "assetId" | "relativePath">;
 
 /** The id or the path belongs to another file, which stays. */
-export class TakenError extends Error {
-  override name = "TakenError";
+export class NoPlaceError extends Error {
+  override name = "NoPlaceError";
 }
 
 /** Without what is no record, made by hand perhaps: it must not keep the others from being found. */
@@ -59,10 +59,10 @@ export async function addFile<R extends ListedFile>(
   describe: (digest: FileDigest, now: string) => R,
 ): Promise<R> {
   if (findRecord(manifest, (record) => record.assetId === assetId)) {
-    throw new TakenError(`资产 id 冲突，拒绝覆盖：${assetId}`);
+    throw new NoPlaceError(`资产 id 冲突，拒绝覆盖：${assetId}`);
   }
   if (findRecord(manifest, (record) => record.relativePath === relativePath)) {
-    throw new TakenError(`${rules.texts.taken}${relativePath}`);
+    throw new NoPlaceError(`${rules.texts.taken}${relativePath}`);
   }
   const target = await resolveAssetPath(rules, root, relativePath);
   await mkdir(dirname(target), { recursive: true });

@@ -21,12 +21,12 @@ import {
   findFile,
   findRecord,
   listedFiles,
+  NoPlaceError,
   observeFile,
   readFound,
   replaceFile,
   resolveAssetPath,
   statFound,
-  TakenError,
 } from "./asset-folder.ts";
 import {
   type ArrivedFile,
@@ -182,11 +182,11 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
     const known = findRecord(manifest, (record) => record.assetId === assetId);
     if (known) {
       if (known.relativePath !== relativePath) {
-        throw new TakenError(`同一资产 id 已有不同路径，拒绝覆盖：${assetId}`);
+        throw new NoPlaceError(`同一资产 id 已有不同路径，拒绝覆盖：${assetId}`);
       }
       const isHere = await isRegularFile(target);
       if (known.sha256 !== digest.sha256) {
-        if (isHere || !renewsLost) throw new TakenError(`同一资产 id 内容冲突，拒绝覆盖：${assetId}`);
+        if (isHere || !renewsLost) throw new NoPlaceError(`同一资产 id 内容冲突，拒绝覆盖：${assetId}`);
         const renew = (_: FileDigest, now: string) => ({ ...known, ...digest, updatedAt: now });
         return commit(await replaceFile(PROJECT_FILES, workspace, manifest, known, create, renew));
       }

@@ -1,6 +1,7 @@
 import type { IncomingMessage } from "node:http";
 import type { TransferReply, TransferRequest } from "#lib/desktop/sync.ts";
-import { TakenError } from "../assets/asset-folder.ts";
+import { NoPlaceError } from "../assets/asset-folder.ts";
+import { isMissingError } from "../assets/files.ts";
 import { messageOf } from "../channels.ts";
 import { fetchFollowing, isWebAddress } from "../redirects.ts";
 import { receiveInto } from "./incoming.ts";
@@ -34,6 +35,9 @@ async function detailOf(message: IncomingMessage): Promise<string> {
   }
   return Buffer.concat(parts).subarray(0, DETAIL_BYTES).toString();
 }
+
+/** Another file stands there, or the project's folder is gone, with its disk perhaps. */
+const hasNoPlace = ({ cause }: FileTrouble) => cause instanceof NoPlaceError || isMissingError(cause);
 
 /** Sends a file or fetches one. The time limit runs only while no byte moves. */
 export async function transfer(
@@ -69,7 +73,7 @@ export async function transfer(
     return { state: "done", etag, file: sent };
   } catch (error) {
     const message = messageOf(error);
-    if (error instanceof FileTrouble && error.cause instanceof TakenError) return { state: "taken" };
+    if (request.target && error instanceof FileTrouble && hasNoPlace(error)) return { state: "unplaced" };
     if (error instanceof FileTrouble) return { state: "failed", reason: "file", message };
     const silent = answered && request.target ? "silent-download" : "silent";
     return { state: "failed", reason: silence.signal.aborted ? silent : "connection", message };

@@ -130,4 +130,8 @@ test("what has no place here stops nothing, and stays on the server", async () =
   await sync(b, [ref], files);
   const listed = strange.map((one) => ({ ...entry, storageKey: collectMedia(one)[0]?.key }) as WebdavFileEntry);
   expect(await sync(b, strange, listed)).toMatchObject({ uploadedFiles: 0, files: listed });
+
+  if (!b) throw new Error("no machine");
+  const unplugged = { ...b, workspacePath: join(home, "unplugged") };
+  expect(await sync(unplugged, [ref], files)).toMatchObject({ uploadedFiles: 0, files });
 });

@@ -44,10 +44,9 @@ export interface LocalMedium {
 }
 
 /**
- * "missing" and "damaged" tell of the server; "taken" that another file has the place here, "unplaced" that there is
- * none.
+ * "missing" and "damaged" tell of the server; "unplaced" that the file can't lie on this machine, and stays there.
  */
-export type Receipt = "done" | "missing" | "damaged" | "taken" | "unplaced";
+export type Receipt = "done" | "missing" | "damaged" | "unplaced";
 
 /**
  * Where media of one kind lie on this machine. `workspaceOf` knows the folder of a project whose files come before the

@@ -50,8 +50,8 @@ export type TransferReply =
   | { state: "refused"; status: number; detail: string }
   /** The server has another file than the expected one, half of it perhaps. Nothing was kept. */
   | { state: "damaged" }
-  /** Another file has the id or the path on this machine, and stays. */
-  | { state: "taken" }
+  /** On this machine another file has the id or the path, and stays; or the project's folder is gone. */
+  | { state: "unplaced" }
   /** "silent": no byte moved for too long, before the answer or within it. "file": the trouble is on this machine. */
   | { state: "failed"; reason: "silent" | "silent-download" | "connection" | "file"; message: string };
 

@@ -109,7 +109,7 @@ export function createWebdavClient(config: WebdavConfig, lines: WebdavLines, say
     path: string,
     target: FileTarget,
     expected?: ExpectedFile,
-  ): Promise<MovedFile | { state: "missing" | "damaged" | "taken" }> {
+  ): Promise<MovedFile | { state: "missing" | "damaged" | "unplaced" }> {
     await ensureParent();
     const reply = await lines.fetch({ url: fileAddress(config, path), headers }, target, expected);
     if (reply.state === "failed") throw errorOf(reply);
