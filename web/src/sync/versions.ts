@@ -70,22 +70,41 @@ function lookAt(record: object): Look {
 /** The media that a record names; a canvas's nodes and a project's canvases are records of their own. */
 export const mediaOf = (record: object): readonly Medium[] => lookAt(record).media;
 
+/** Remembers for each side what was made of an object. */
+function remembered<K extends object, T>(make: (one: K, files: SideFiles) => T) {
+  const sides = new WeakMap<SideFiles, WeakMap<K, T>>();
+  return (one: K, files: SideFiles): T => {
+    const known = sides.get(files) ?? new WeakMap<K, T>();
+    sides.set(files, known);
+    const found = known.get(one) ?? make(one, files);
+    known.set(one, found);
+    return found;
+  };
+}
+
+const withFiles = remembered((record: object, files) => {
+  const { hash, media } = lookAt(record);
+  return idOf(hash, ...media.flatMap(({ ref }) => (ref ? [files.sha256Of(ref) ?? ""] : [])));
+});
+
 /** What the user has made of such a record, with its files. */
 export function contentOf(record: object, files: SideFiles): string {
   const { hash, media } = lookAt(record);
-  const hashes = media.map(({ ref }) => (ref ? `,${files.sha256Of(ref)?.slice(0, ID_LENGTH) ?? ""}` : ""));
-  return hash + hashes.join("");
+  return media.some(({ ref }) => ref) ? withFiles(record, files) : hash;
 }
 
-const lists = new WeakMap<SideFiles, WeakMap<readonly object[], string>>();
-
-function contentOfList(list: readonly object[], files: SideFiles): string {
-  const known = lists.get(files) ?? new WeakMap<readonly object[], string>();
-  lists.set(files, known);
-  const content = known.get(list) ?? idOf(list.map((record) => contentOf(record, files)).join());
-  known.set(list, content);
-  return content;
-}
+/** Of hashes a simple sum is as good as another hash, and thousands of them are summed up in a merge. */
+const contentOfList = remembered((list: readonly object[], files) => {
+  const sums = [0, 0, 0, 0];
+  for (const record of list) {
+    const content = contentOf(record, files);
+    for (let part = 0; part < 4; part++) {
+      const word = Number.parseInt(content.slice(part * 8, part * 8 + 8), 16);
+      sums[part] = (Math.imul(sums[part] as number, 0x9e3779b1) + word) | 0;
+    }
+  }
+  return [list.length, ...sums].join();
+});
 
 const noFiles: SideFiles = { sha256Of: () => undefined };
 /** The project's own fields; its canvases have versions of their own. */
@@ -119,7 +138,12 @@ export function* namedMedia(projects: readonly Project[], others: readonly objec
 
 /** The same for their contents, once the files are known. */
 export function* weigh(projects: readonly Project[], files: SideFiles): Generator<void, void> {
-  for (const { id, canvases } of projects) for (const canvas of canvases) yield void canvasContent(canvas, id, files);
+  for (const { id, canvases } of projects) {
+    for (const canvas of canvases) {
+      for (const record of canvas.nodes) yield void contentOf(record, files);
+      yield void canvasContent(canvas, id, files);
+    }
+  }
 }
 
 interface Versioned {

@@ -1,6 +1,7 @@
 import { type ProjectStore, useProjectStore } from "../../project/store/project-store.ts";
 import { type ScriptEntityStore, useScriptEntityStore } from "../../project/store/script-entity-store.ts";
 import type { Project } from "../../types/canvas.ts";
+import type { ScriptEntity } from "../../types/script.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import type { Arrival, SyncDomain } from "../contract.ts";
 import { copyProjectFile } from "../copy-file.ts";
@@ -39,32 +40,40 @@ export function canvasDomain({ projects: projectStore, entities: entityStore, co
     key: "canvas",
 
     async take(arrival, media, say) {
-      say("恢复远端项目资产");
       const { projects, entities } = arrivedIn(arrival);
-      const all = await inSlices(namedMedia([...projectsNow(), ...projects], [...entitiesNow(), ...entities]));
-      const { here, there } = await media.know(all, arrival.files);
-      const seconds = secondFiles(arrival.files, here);
-      const arrivedEntities = entities.map(seconds.place);
-      const merge = (local: Project[]) => {
+      /** What a merge has to know. Files can change at any time, by whatever program. */
+      const look = async () => {
+        const all = await inSlices(namedMedia([...projectsNow(), ...projects], [...entitiesNow(), ...entities]));
+        const { here, there } = await media.know(all, arrival.files);
+        await inSlices(weigh(projects, there));
+        await inSlices(weigh(projectsNow(), here));
+        const seconds = secondFiles(arrival.files, here);
         const remote = { projects, files: there, place: seconds.placeNode };
-        return mergeProjects({ projects: local, files: here }, remote, titleOfOther);
+        const arrivedEntities = entities.map(seconds.place);
+        return {
+          all,
+          here,
+          files: [...arrival.files, ...seconds.entries],
+          merge: (local: Project[]) => mergeProjects({ projects: local, files: here }, remote, titleOfOther),
+          mergeEntities: (local: ScriptEntity[]) => mergeEntities(local, arrivedEntities),
+        };
       };
-      await inSlices(weigh(projects, there));
-      await inSlices(weigh(projectsNow(), here));
 
+      say("恢复远端项目资产");
+      const before = await look();
+      const expected = before.merge(projectsNow());
+      const named = await inSlices(namedMedia(expected, before.mergeEntities(entitiesNow())));
       say("下载缺失媒体");
-      const expected = merge(projectsNow());
-      const named = await inSlices(namedMedia(expected, mergeEntities(entitiesNow(), arrivedEntities)));
       await ensureWorkspaces(expected);
-      for (const [own, second] of await inSlices(knownSeconds(named, all, here))) await copyFile(own, second);
-      await media.bring(named, [...arrival.files, ...seconds.entries], say);
+      for (const [own, second] of await inSlices(knownSeconds(named, before.all, before.here))) {
+        await copyFile(own, second);
+      }
+      await media.bring(named, before.files, say);
 
       say("写入本地合并结果");
-      // The user has worked on meanwhile.
-      await inSlices(namedMedia(projectsNow(), []));
-      await inSlices(weigh(projectsNow(), here));
-      projectStore.getState().mergeProjects((local) => sameList(local, merge(local).map(withWorkspace)));
-      entityStore.getState().mergeEntities((local) => mergeEntities(local, arrivedEntities));
+      const now = await look();
+      projectStore.getState().mergeProjects((local) => sameList(local, now.merge(local).map(withWorkspace)));
+      entityStore.getState().mergeEntities(now.mergeEntities);
     },
 
     async leave(arrival, media) {
