@@ -16,6 +16,12 @@ export const createSessionExtension =
     pi.on("before_agent_start", () =>
       state.systemPrompt === undefined ? undefined : { systemPrompt: state.systemPrompt },
     );
+    pi.on("message_end", ({ message }) => {
+      if (message.role !== "assistant") return;
+      // Some models call a tool with null or a list, and a file that holds such a call counts as spoilt.
+      for (const part of message.content)
+        if (part.type === "toolCall" && !fieldsOf(part.arguments)) part.arguments = {};
+    });
     pi.on("session_before_compact", ({ type, reason, willRetry, preparation }) => {
       const { firstKeptEntryId, isSplitTurn, tokensBefore } = preparation;
       const payload = { type, reason, willRetry, firstKeptEntryId, isSplitTurn, tokensBefore };

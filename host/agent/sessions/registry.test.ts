@@ -13,7 +13,8 @@ test("a conversation is answered, kept in one file and goes on after a restart",
   const home = await temporaryHome();
   const model = await startModel({ say: "Three shots." }, { say: "Still three." });
   const first = startRegistry(home);
-  const { sessionId } = await first.registry.createSession({ scope: CANVAS, title: "  " });
+  const { sessionId, title } = await first.registry.createSession({ scope: CANVAS, title: "  " });
+  expect(title).toBe("新 Agent 会话");
   expect(await first.registry.prompt(sessionId, "How many?")).toEqual({
     ok: false,
     error: "模型未配置：请先调用 setModelConfig",
@@ -39,7 +40,7 @@ test("a conversation is answered, kept in one file and goes on after a restart",
   const second = startRegistry(home);
   second.registry.setModelConfig(model.config);
   const { sessions } = await second.registry.listSessions(CANVAS);
-  expect(sessions).toMatchObject([{ sessionId, title: "新 Agent 会话", status: "idle" }]);
+  expect(sessions).toMatchObject([{ sessionId, title: "How many shots?", status: "idle" }]);
   expect((await second.registry.listSessions({ ...CANVAS, canvasId: "other" })).sessions).toEqual([]);
   const moved = { ...CANVAS, projectId: "another film" };
   expect((await second.registry.listSessions(moved)).sessions).toMatchObject([{ sessionId, scope: moved }]);
@@ -156,6 +157,20 @@ test("a conversation that was summed up for the model stays whole for the page",
   expect(entries.at(-1)?.compaction).toBeDefined();
   expect(await registry.prompt(sessionId, "Fourth")).toEqual({ ok: true });
   await registry.dispose();
+  await model.close();
+});
+
+test("a conversation can be read again whatever its model called its tools with", async () => {
+  const home = await temporaryHome();
+  const calls = [null, [], "text", 5].map((args) => ({ name: "bash", args }));
+  const model = await startModel({ calls }, { say: "Done." });
+  const { registry } = startRegistry(home);
+  registry.setModelConfig(model.config);
+  const { sessionId } = await registry.createSession({ scope: CANVAS });
+  expect(await registry.prompt(sessionId, "Go")).toEqual({ ok: true });
+  await registry.dispose();
+  const { sessions, unreadable } = await startRegistry(home).registry.listSessions(CANVAS);
+  expect([sessions.length, unreadable]).toEqual([1, []]);
   await model.close();
 });
 

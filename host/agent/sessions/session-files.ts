@@ -3,11 +3,11 @@ import { createReadStream } from "node:fs";
 import { mkdir, readdir, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { fieldsOf, isFilledText, isText } from "#lib/agent/plain.ts";
+import { UNNAMED_SESSION } from "#lib/agent/session.ts";
 import type { AgentSessionScope, AgentSessionSummary } from "#lib/desktop/agent.ts";
 import { messageOf } from "../../channels.ts";
 import { type SessionHeader, SessionLines, type StoredEntry } from "./entry-rules.ts";
 
-export const DEFAULT_SESSION_TITLE = "新 Agent 会话";
 export const unknownSession = (sessionId: string) => new Error(`Agent 会话不存在：${sessionId}`);
 
 /** The canvas that a conversation belongs to. */
@@ -55,7 +55,7 @@ export class SessionFiles {
     const entries = [
       custom(SCOPE_ENTRY, { projectId: scope.projectId, canvasId: scope.canvasId }),
       ...(workspacePath ? [custom(WORKSPACE, { path: workspacePath })] : []),
-      { type: "session_info", name: title?.trim() || DEFAULT_SESSION_TITLE },
+      { type: "session_info", name: title?.trim() || UNNAMED_SESSION },
       ...(history ? [custom(METADATA, { createdAt: history.createdAt, updatedAt: history.updatedAt })] : []),
       ...(history?.messages ?? []).map((message) => ({ type: "message", message })),
     ];
@@ -144,7 +144,7 @@ function chained(entries: { type: string }[], timestamp: string): object[] {
 
 async function summarize(file: string): Promise<StoredSession> {
   let scope: AgentSessionScope = { projectId: "", canvasId: "" };
-  let title = DEFAULT_SESSION_TITLE;
+  let title: string = UNNAMED_SESSION;
   let latest = 0;
   let times: Record<string, unknown> = {};
   let workspacePath: string | undefined;

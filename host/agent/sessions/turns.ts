@@ -1,4 +1,6 @@
 import { ATTACHMENTS_ENTRY, messageText } from "#lib/agent/entries.ts";
+import { typedPrompt } from "#lib/agent/prompt-lists.ts";
+import { UNNAMED_SESSION } from "#lib/agent/session.ts";
 import type { AgentPromptInput, Outcome } from "#lib/desktop/agent.ts";
 import { messageOf } from "../../channels.ts";
 import type { AgentKnowledge, AgentModel, DispatchPrompt, PromptController, SessionRuntimeItem } from "../types.ts";
@@ -17,6 +19,7 @@ interface Turn {
   settled: Promise<unknown>;
 }
 
+const LONGEST_TITLE = 60;
 /** How long a closing session may take to write down what it was saying. */
 const LAST_WORDS = 2000;
 
@@ -122,6 +125,14 @@ export function createTurns(options: TurnOptions) {
     };
   }
 
+  /** A conversation that was begun without a prompt is found again by its first one. */
+  function nameByPrompt(item: SessionRuntimeItem, { session }: Running, input: AgentPromptInput): void {
+    const title = typedPrompt(partsOf(input).text).replace(/\s+/g, " ").trim().slice(0, LONGEST_TITLE);
+    if (item.title !== UNNAMED_SESSION || !title) return;
+    item.title = title;
+    session.setSessionName(title);
+  }
+
   async function run(item: SessionRuntimeItem, input: AgentPromptInput, stopped: AbortSignal): Promise<Outcome> {
     let running: Running;
     try {
@@ -132,6 +143,7 @@ export function createTurns(options: TurnOptions) {
     const { state } = item;
     const { skills, readMemory } = options.knowledge;
     try {
+      nameByPrompt(item, running, input);
       state.memorySnapshot ??= (await readMemory?.(state.workspacePath)) ?? "";
       return await options.dispatch({
         input,

@@ -39,6 +39,7 @@ export function followAgentSessions({ agent, routeOps, onListed }: AgentListener
     }
     const event = fieldsOf(payload) ?? {};
     if (isText(event.replacedSessionId)) sessions().rename(event.replacedSessionId, sessionId);
+    else if (event.type === "session_info_changed" && isText(event.name)) sessions().setTitle(sessionId, event.name);
     if (kind === "approval_request") followApproval(sessionId, payload);
     if (kind === "user_input") followQuestion(sessionId, payload);
     const status = sessionStatusFromAgentEvent(kind, event.type, payload);

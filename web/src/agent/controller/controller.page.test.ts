@@ -225,6 +225,14 @@ test("without a model, or refused by the host, a prompt comes back to the compos
   await controller.send({ text: "Three" });
   await settle();
   expect([back(), texts().at(-1)]).toEqual([undefined, ["Three", "lost"]]);
+
+  agent.answer("prompt", async () => {
+    agent.tell("new0", { type: "agent_start" });
+    throw Object.assign(new Error("The connection to the host was lost"), { code: "host_connection_lost" });
+  });
+  await controller.send({ text: "Four" });
+  await settle();
+  expect([back(), texts().at(-1), conversation().phase]).toEqual([undefined, ["Four"], "running"]);
 });
 
 test("Stop holds back a prompt that isn't out yet, and ends a run that is", async () => {

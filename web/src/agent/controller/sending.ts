@@ -33,6 +33,8 @@ export interface SendingOptions {
 
 const messageOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure));
 const { getState: conversation, setState: show } = useConversationStore;
+const isWorking = (id: string) =>
+  useAgentSessionsStore.getState().sessions.some((one) => one.sessionId === id && one.hasUnfinishedOperation);
 /** Such a prompt says nothing about the canvas. */
 const BARE_COMMAND = /^\/[\w-]+$/;
 
@@ -50,8 +52,13 @@ export function createSending(options: SendingOptions) {
     const outcome = agent.prompt(sessionId, input);
     useProjectStore.getState().touchCanvas(canvasPlace(canvasId).projectId, canvasId);
     void outcome
-      .catch((failure): Outcome => ({ ok: false, error: messageOf(failure) }))
+      .catch((failure): Outcome | null => {
+        // The agent works on without the line over which the answer was to come, and its events tell of the end.
+        const isLost = (failure as { code?: string }).code === "host_connection_lost" && isWorking(sessionId);
+        return isLost ? null : { ok: false, error: messageOf(failure) };
+      })
       .then((result) => {
+        if (!result) return;
         const { sessions, activeSessionId } = useAgentSessionsStore.getState();
         const last = conversation().transcript.at(-1);
         const isShown = activeSessionId === sessionId && last?.id === turn;

@@ -11,7 +11,7 @@ import { Popover, PopoverContent, PopoverTrigger } from "../../ui/controls/popov
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import type { AgentController } from "../controller/contract.ts";
 import { useAgentSessionsStore } from "../state/sessions-store.ts";
-import { SESSION_STATUS_LABELS } from "./session-labels.ts";
+import { SESSION_STATUS_LABELS, sessionTitle } from "./session-labels.ts";
 
 /** What the agent does besides the conversation in the panel. */
 export function BackgroundTasks({ controller }: { controller: Pick<AgentController, "abortSession"> }) {
@@ -73,7 +73,7 @@ function Task({ task, onStop, onLeave }: { task: AgentSessionSummary; onStop: ()
   return (
     <li className="flex items-center gap-1 rounded-lg px-2 py-1.5">
       <span className="min-w-0 flex-1">
-        <span className="block truncate text-[13px]">{canvasTitle || title || t("agent.history.untitled")}</span>
+        <span className="block truncate text-[13px]">{canvasTitle || sessionTitle(title)}</span>
         <span className="block text-muted-foreground text-xs">{t(SESSION_STATUS_LABELS[status])}</span>
       </span>
       <IconButton

@@ -10,7 +10,7 @@ import { InlineNotice } from "../../ui/controls/inline-notice.tsx";
 import { Tag } from "../../ui/controls/tag.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { useAgentSessionsStore } from "../state/sessions-store.ts";
-import { SESSION_STATUS_LABELS, sessionTime } from "./session-labels.ts";
+import { SESSION_STATUS_LABELS, sessionTime, sessionTitle } from "./session-labels.ts";
 
 export interface SessionListProps {
   canvasId: string;
@@ -87,7 +87,7 @@ function Row({
         className={cn("min-w-0 flex-1 rounded-lg px-2 py-1.5 text-left", FOCUS_RING)}
       >
         <span className="flex items-center gap-1.5 text-[13px]">
-          <span className="truncate">{title || t("agent.history.untitled")}</span>
+          <span className="truncate">{sessionTitle(title)}</span>
           {isActive && <Tag>{t("agent.history.current")}</Tag>}
         </span>
         <span className="block truncate text-muted-foreground text-xs">{details.filter(Boolean).join(" · ")}</span>

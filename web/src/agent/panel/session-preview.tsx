@@ -9,7 +9,7 @@ import { EntriesContext } from "../messages/compaction-card.tsx";
 import { TurnView } from "../messages/turn-view.tsx";
 import { buildTranscript } from "../transcript/from-entries.ts";
 import type { Transcript } from "../transcript/types.ts";
-import { SESSION_STATUS_LABELS, sessionTime } from "./session-labels.ts";
+import { SESSION_STATUS_LABELS, sessionTime, sessionTitle } from "./session-labels.ts";
 
 /** A look into a conversation without opening it. */
 export function SessionPreview({
@@ -41,7 +41,7 @@ export function SessionPreview({
       <header className="flex items-center gap-1.5 pb-2">
         <IconButton icon={ChevronLeft} label={t("agent.pi.back")} onClick={onBack} />
         <span className="min-w-0 flex-1">
-          <span className="block truncate font-medium text-[13px]">{title || t("agent.history.untitled")}</span>
+          <span className="block truncate font-medium text-[13px]">{sessionTitle(title)}</span>
           <span className="block truncate text-muted-foreground text-xs">
             {[t(SESSION_STATUS_LABELS[status]), sessionTime(updatedAt, language)].filter(Boolean).join(" · ")}
           </span>

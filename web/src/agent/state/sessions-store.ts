@@ -32,6 +32,7 @@ export interface AgentSessionsState {
   ): void;
   upsert(session: AgentSessionSummary): void;
   setStatus(sessionId: string, status: AgentSessionStatus): void;
+  setTitle(sessionId: string, title: string): void;
   /** A request with the same id takes the place of the one before. */
   addRequest<K extends RequestKind>(sessionId: string, kind: K, request: PendingRequests[K][number]): void;
   endRequest(sessionId: string, kind: RequestKind, requestId: string): void;
@@ -78,6 +79,7 @@ export const useAgentSessionsStore = create<AgentSessionsState>()((set) => {
         hasUnfinishedOperation: isUnfinished(status),
         updatedAt: Date.now(),
       })),
+    setTitle: (sessionId, title) => change(sessionId, (session) => ({ ...session, title })),
     addRequest: (sessionId, kind, request) =>
       changePending(sessionId, ({ [kind]: requests }) => {
         const isKnown = requests.some(({ requestId }) => requestId === request.requestId);

@@ -26,6 +26,9 @@ const UNFINISHED: readonly AgentSessionStatus[] = [
 /** Something is under way that a stop, a closing or a quit would interrupt. */
 export const isUnfinished = (status: AgentSessionStatus): boolean => UNFINISHED.includes(status);
 
+/** Stored as the title of a conversation that nobody has named yet. */
+export const UNNAMED_SESSION = "新 Agent 会话";
+
 export function parseSessionScope(raw: unknown): AgentSessionScope | undefined {
   const { projectId, canvasId } = fieldsOf(raw) ?? {};
   return isFilledText(projectId) && isFilledText(canvasId) ? { projectId, canvasId } : undefined;
