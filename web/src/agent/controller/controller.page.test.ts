@@ -257,6 +257,22 @@ test("Stop holds back a prompt that isn't out yet, and ends a run that is", asyn
   expect(conversation().phase).toBe("idle");
 });
 
+test("who wants to be asked again is asked on every canvas", async () => {
+  const [a, b] = canvases;
+  agent.sessions = [sessionOf("sa", a), sessionOf("sb", b, { status: "running", hasUnfinishedOperation: true })];
+  const controller = start();
+  await serve(controller, a);
+  sessions().setListed({ sessions: agent.sessions, unreadable: [] });
+  const before = agent.argumentsOf("setApprovalMode").length;
+  await controller.setApprovalMode("full_access");
+  await controller.setApprovalMode("confirm_changes");
+  expect(agent.argumentsOf("setApprovalMode").slice(before)).toEqual([
+    ["sa", "full_access"],
+    ["sa", "confirm_changes"],
+    ["sb", "confirm_changes"],
+  ]);
+});
+
 test("all that a session waits for is kept, on every page, and answered once", async () => {
   agent.sessions = [sessionOf("s", canvases[0])];
   const controller = start();

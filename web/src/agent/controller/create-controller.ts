@@ -200,11 +200,13 @@ export function createAgentController({ agent, ...options }: ControllerOptions):
 
     async setApprovalMode(approvalMode) {
       useAgentPanelStore.setState({ approvalMode });
-      const sessionId = sessions().activeSessionId;
-      if (!sessionId) return;
-      await agent
-        .setApprovalMode(sessionId, approvalMode)
-        .catch(() => notify("error", translate("agent.approval.switchFailed")));
+      const { sessions: all, activeSessionId } = sessions();
+      // Nothing goes on unasked anywhere once the user wants to be asked. More freedom comes with the next prompt.
+      const working = all.filter((one) => approvalMode === "confirm_changes" && one.hasUnfinishedOperation);
+      const told = new Set([activeSessionId, ...working.map(({ sessionId }) => sessionId)]);
+      await Promise.all([...told].map((id) => id && agent.setApprovalMode(id, approvalMode))).catch(() =>
+        notify("error", translate("agent.approval.switchFailed")),
+      );
     },
 
     async decide(requestId, decision) {

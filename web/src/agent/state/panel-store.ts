@@ -39,7 +39,7 @@ export interface AgentPanelState {
   keepWidth(): void;
   /** Opens the panel and has a prompt sent there. */
   submitPrompt(canvasId: string, text: string, attachments?: readonly PromptAttachment[]): void;
-  /** Leaves a prompt for the composer of a canvas. */
+  /** Leaves a prompt for the composer of a canvas, behind what waits there already. */
   draftPrompt(canvasId: string, text: string, attachments?: readonly PromptAttachment[]): void;
   /** The prompt that waits for this canvas, to be sent or to be written on. It is given out once. */
   takeHanded(canvasId: string, send: boolean): HandedPrompt | undefined;
@@ -57,7 +57,14 @@ export const useAgentPanelStore = create<AgentPanelState>()((set, get) => ({
     set(({ handed }) => ({ open: true, handed: { ...handed, [canvasId]: { text, attachments, send: true } } }));
   },
   draftPrompt(canvasId, text, attachments = []) {
-    set(({ handed }) => ({ handed: { ...handed, [canvasId]: { text, attachments, send: false } } }));
+    set(({ handed: { [canvasId]: waiting, ...handed } }) => {
+      const draft = {
+        text: [waiting?.text, text].filter(Boolean).join("\n"),
+        attachments: [...(waiting?.attachments ?? []), ...attachments],
+        send: false,
+      };
+      return { handed: { ...handed, [canvasId]: draft } };
+    });
   },
   takeHanded(canvasId, send) {
     const { [canvasId]: prompt, ...handed } = get().handed;
