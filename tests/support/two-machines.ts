@@ -1,4 +1,4 @@
-import type { Page } from "playwright";
+import type { Locator, Page } from "playwright";
 import type { Project } from "../../web/src/types/canvas.ts";
 import { FirstMinutes } from "./first-minutes.ts";
 import { Program, type ProgramOptions } from "./program.ts";
@@ -60,6 +60,29 @@ export class Machine {
     await this.user.putAgentAway();
   }
 
+  async createProject(title: string): Promise<void> {
+    await this.goTo("/projects");
+    await this.user.button("New project").last().click();
+    await this.page.getByPlaceholder("Project name").fill(title);
+    await this.page.keyboard.press("Enter");
+    await this.user.putAgentAway();
+  }
+
+  /** A text node on the open canvas. */
+  async write(text: string): Promise<void> {
+    await this.user.button("Add node").click();
+    await this.page.getByRole("menuitem", { name: "Text", exact: true }).click();
+    await this.page.getByText("Double-click to edit text").dblclick();
+    await this.page.keyboard.type(text);
+    await this.page.keyboard.press("Escape");
+  }
+
+  /** What a button asks a file for. */
+  async upload(button: Locator, name: string, mimeType: string, buffer: Buffer): Promise<void> {
+    const [chooser] = await Promise.all([this.page.waitForEvent("filechooser"), button.click()]);
+    await chooser.setFiles({ name, mimeType, buffer });
+  }
+
   async openSync(): Promise<void> {
     await this.user.button("Settings").click();
     await this.page.getByRole("menuitem", { name: "Models & API" }).click();
@@ -106,15 +129,16 @@ export class Machine {
     return text ? JSON.parse(text).state.projects : [];
   }
 
-  /** Each project with its canvases and how many nodes they have, in the order of their names. */
-  async holds(): Promise<Record<string, Record<string, number>>> {
-    const byName = (entries: [string, unknown][]) => Object.fromEntries(entries.sort(([a], [b]) => (a < b ? -1 : 1)));
-    return byName(
-      (await this.projects()).map(({ title, canvases }) => [
-        title,
-        byName(canvases.map((canvas) => [canvas.title, canvas.nodes.length])),
-      ]),
-    ) as Record<string, Record<string, number>>;
+  /** A line for each canvas: its project, its title, and what its nodes say or are called. */
+  async holds(): Promise<string[]> {
+    return (await this.projects())
+      .flatMap((project) =>
+        project.canvases.map(({ title, nodes }) => {
+          const named = nodes.map((node) => (node.type === "text" && node.metadata.content) || node.title);
+          return `${project.title} / ${title}: ${named.sort().join(", ")}`;
+        }),
+      )
+      .sort();
   }
 }
 
