@@ -72,6 +72,17 @@ test("what the agent has noted meanwhile stays, and a refused text does too", as
   await expect.element(box).toHaveValue("Likes green\nLives in Rome\n");
   expect(kept.user).toBe("Likes green\nLives in Rome\n");
 
+  const isWritten = vi.spyOn(window.lumavane?.agentMemory as never, "writeUser" as never);
+  const slow = Promise.withResolvers<object>();
+  isWritten.mockReturnValueOnce(slow.promise as never);
+  await box.fill("Likes green trees");
+  await button("Save").click();
+  await vi.waitFor(() => expect(isWritten).toHaveBeenCalled());
+  await box.fill("Likes green trees, too");
+  slow.resolve({ ok: true });
+  await expect.element(button("Save")).toBeEnabled();
+  await expect.element(box).toHaveValue("Likes green trees, too");
+
   await box.fill("refused");
   await button("Save").click();
   await expect.element(page.getByText("No room")).toBeVisible();

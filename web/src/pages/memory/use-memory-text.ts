@@ -45,13 +45,14 @@ export function useMemoryText(scope: MemoryScope, workspacePath: string | undefi
     };
   }, [file, attempt]);
 
-  async function write(content: string): Promise<boolean> {
+  /** What the user has typed meanwhile stays, as a change of `saved`. */
+  async function write(content: string, saved = content): Promise<boolean> {
     const outcome: Outcome | undefined = await file?.write(content);
     if (!outcome?.ok) {
       if (outcome) notify("error", outcome.error);
       return false;
     }
-    setText({ saved: content, edited: content });
+    setText((now) => (now && now !== text ? { ...now, saved } : { saved: content, edited: content }));
     return true;
   }
 
@@ -69,7 +70,9 @@ export function useMemoryText(scope: MemoryScope, workspacePath: string | undefi
       // The agent may have noted something since it was read.
       const now = await file?.read();
       const added = now?.ok && now.content.startsWith(text.saved) ? now.content.slice(text.saved.length) : "";
-      return write(added.trim() ? `${text.edited.trimEnd()}\n${added.trimStart()}`.trimStart() : text.edited);
+      if (!added.trim()) return write(text.edited);
+      const edited = text.edited.trim();
+      return write(edited ? `${edited}\n${added.trimStart()}` : added.trimStart(), edited);
     },
     clear: () => write(""),
   };

@@ -1,5 +1,5 @@
 import { FolderInput, Monitor, Plus, RefreshCw } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 import { useSkillsStore } from "../../agent/skills/skills-store.ts";
 import { startPrompt } from "../../agent/state/start-prompt.ts";
@@ -31,10 +31,13 @@ export function SkillsPage() {
   const [isImporting, setIsImporting] = useState(false);
   useEffect(() => void scanSkills(), [scanSkills]);
 
-  /** On a canvas of its own, whose agent gets the command at once. */
+  const isLeaving = useRef(false);
+  /** On a canvas of its own, whose agent gets the command at once. A second click finds this page still here. */
   const callSkill = (name: string) => {
-    const place = startPrompt(`/${name}`);
-    if (place) void navigate(`/canvas/${place.projectId}/${place.canvasId}`);
+    const place = isLeaving.current ? null : startPrompt(`/${name}`);
+    if (!place) return;
+    isLeaving.current = true;
+    void navigate(`/canvas/${place.projectId}/${place.canvasId}`);
   };
 
   return (

@@ -112,11 +112,12 @@ test("one of the user's own is deleted; one from elsewhere is only used", async 
   await button("View film details").click();
   await expect.element(page.getByText(/read-only in the app/)).toBeVisible();
   await expect.element(button("Delete Skill")).not.toBeInTheDocument();
-  await button("Use this Skill").click();
+  await button("Use this Skill").dblClick();
   await vi.waitFor(() => expect(router.state.location.pathname).toMatch("/canvas/"));
   const canvasId = router.state.location.pathname.split("/").at(-1) ?? "";
   expect(useProjectStore.getState().findCanvas(canvasId)?.canvas.title).toBe("/film");
   expect(useAgentPanelStore.getState().takeHanded(canvasId, true)).toMatchObject({ text: "/film" });
+  expect(useProjectStore.getState().projects.flatMap(({ canvases }) => canvases)).toHaveLength(1);
 });
 
 test("a folder without a skill is told of, and the choice of sources is kept", async () => {
