@@ -117,11 +117,9 @@ test("the agent works on a subscription, draws with it, and stops when the user 
   const envelopes = page.pushes.flatMap(({ args }) => args as AgentSessionEnvelope[]);
   const placed = envelopes.find(({ kind }) => kind === "attachment_import");
   const { attachment } = (placed?.payload ?? {}) as Partial<AgentAttachmentImport>;
-  expect(attachment).toMatchObject({
-    kind: "image",
-    dataUrl: expect.stringMatching(/^data:image\/png;base64,.{1000}/),
-  });
-  expect(await readdir(join(home, ".lumavane/generated_images"))).toEqual([attachment?.name]);
+  const folder = join(home, ".lumavane/generated_images");
+  expect(await readdir(folder)).toEqual([attachment?.name]);
+  expect(attachment).toMatchObject({ kind: "image", bytes: await readFile(join(folder, attachment?.name ?? "")) });
 
   planScenes(key, [{ say: Array(200).fill("and on "), pause: 50 }]);
   const long = ask("agent:prompt", sessionId, "Talk", undefined);

@@ -20,7 +20,7 @@ export interface PictureToolOptions {
   send(path: string, init: RequestInit): Promise<Response>;
   save(bytes: Uint8Array): Promise<AgentFileDescriptor>;
   /** Gives a kept picture a node of its own on the canvas. */
-  place(file: AgentFileDescriptor & { dataUrl: string }): void;
+  place(file: AgentFileDescriptor & { bytes: Uint8Array }): void;
 }
 
 /** Pictures that the user's subscription pays for. */
@@ -101,12 +101,11 @@ export function createPictureTool(options: PictureToolOptions): ToolDefinition {
       const files: AgentFileDescriptor[] = [];
       for (const base64 of pictures) {
         signal?.throwIfAborted();
-        const file = await options.save(Buffer.from(base64, "base64")).catch((cause) => {
-          throw new Error("chatgpt_image_invalid_response", { cause });
-        });
+        const bytes = Buffer.from(base64, "base64");
+        const file = await options.save(bytes);
         files.push(file);
         signal?.throwIfAborted();
-        options.place({ ...file, dataUrl: `data:image/png;base64,${base64}` });
+        options.place({ ...file, bytes });
       }
       const result = { model: MODEL, source: "chatgpt", files, canvasImport: "requested" };
       return {

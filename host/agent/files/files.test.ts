@@ -72,7 +72,9 @@ test("nothing outside the user's folder is read, also when a path leads there la
   expect(await read(note)).toEqual({ ok: false, error: "不允许访问该路径" });
   await rm(sourcePath);
   await mkdir(sourcePath);
-  expect(await read(note)).toEqual({ ok: false, error: "路径不是文件" });
+  for (const reply of [read(note), files.of(STATE).find(note?.handle ?? "")]) {
+    expect(await reply).toEqual({ ok: false, error: "路径不是文件" });
+  }
 });
 
 test("what the agent can't use is refused, and a handle that nobody gave is unknown", async () => {
@@ -150,5 +152,5 @@ test("a picture that was made for the agent is kept for the user alone", async (
   expect((await readFile(sourcePath)).equals(picture)).toBe(true);
   expect((await stat(sourcePath)).mode & 0o777).toBe(0o600);
   expect(await read(file)).toMatchObject({ ok: true, file: { kind: "image", mimeType: "image/png" } });
-  await expect(files.savePicture(STATE, Buffer.from("<html>"))).rejects.toThrow("图片解码失败");
+  await expect(files.savePicture(STATE, Buffer.from("<html>"))).rejects.toThrow("chatgpt_image_invalid_response");
 });

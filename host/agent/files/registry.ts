@@ -18,6 +18,7 @@ interface Entry extends AgentFileDescriptor {
 }
 
 export interface FileRegistry extends SessionFiles {
+  read(handle: string): Promise<AgentFileReply>;
   /** Gives each file a handle, in their order. Fails at the first that the agent can't use or may not read. */
   register(files: readonly AgentFileInput[]): Promise<AgentFileDescriptor[]>;
 }
@@ -61,14 +62,16 @@ export function createFileRegistry(root: string): FileRegistry {
     return entry;
   }
 
-  async function readBytes({ dataUrl, sourcePath }: Entry): Promise<Buffer> {
-    if (dataUrl) {
-      const [prefix = ""] = /^data:[^,]*;base64,/.exec(dataUrl) ?? [];
-      if (!prefix) throw new Error("附件 dataUrl 格式无效");
-      return Buffer.from(dataUrl.slice(prefix.length), "base64");
-    }
+  async function pathOf({ sourcePath }: AgentFileDescriptor): Promise<string> {
     if (!sourcePath) throw new Error("附件内容不可读取");
-    return readFile((await resolve(sourcePath, "file")).path);
+    return (await resolve(sourcePath, "file")).path;
+  }
+
+  async function readBytes({ dataUrl, ...file }: Entry): Promise<Buffer> {
+    if (!dataUrl) return readFile(await pathOf(file));
+    const [prefix = ""] = /^data:[^,]*;base64,/.exec(dataUrl) ?? [];
+    if (!prefix) throw new Error("附件 dataUrl 格式无效");
+    return Buffer.from(dataUrl.slice(prefix.length), "base64");
   }
 
   return {
@@ -83,6 +86,19 @@ export function createFileRegistry(root: string): FileRegistry {
         const { dataUrl, ...file } = entryOf(handle);
         const content = dataUrl ?? `data:${file.mimeType};base64,${(await readBytes(file)).toString("base64")}`;
         return { ok: true, file: { ...file, dataUrl: content } };
+      }),
+
+    find: (handle) =>
+      answered(async () => {
+        const { dataUrl, ...file } = entryOf(handle);
+        if (!dataUrl) await pathOf(file);
+        return { ok: true, file };
+      }),
+
+    load: (handle) =>
+      answered(async () => {
+        const { dataUrl, ...file } = entryOf(handle);
+        return { ok: true, file: { ...file, bytes: await readBytes({ ...file, dataUrl }) } };
       }),
 
     listFolder: (folder, recursive): Promise<AgentFolderReply> =>

@@ -12,7 +12,7 @@ import { createFileRegistry, type FileRegistry } from "./registry.ts";
 export interface AgentFiles {
   /** The files that an open session knows. They are forgotten with it. */
   of(state: SessionRuntimeState): FileRegistry;
-  /** Keeps a picture that was made for the agent, and gives it a handle. Fails when it is none. */
+  /** Keeps a picture that a service has made for the agent, and gives it a handle. Fails when it is none. */
   savePicture(state: SessionRuntimeState, bytes: Uint8Array): Promise<AgentFileDescriptor>;
 }
 
@@ -29,7 +29,9 @@ export async function startAgentFiles(
       return registry;
     },
     async savePicture(state, bytes) {
-      await viewPicture(bytes, "original");
+      await viewPicture(bytes, "original").catch((cause) => {
+        throw new Error("chatgpt_image_invalid_response", { cause });
+      });
       const folder = join(folders.data, "generated_images");
       const name = `${randomUUID()}.png`;
       const sourcePath = join(folder, name);

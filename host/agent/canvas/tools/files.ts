@@ -1,5 +1,6 @@
 import type { ToolDefinition } from "@earendil-works/pi-coding-agent";
-import type { AgentFileDescriptor, AgentFileReply, AgentFolderReply } from "#lib/desktop/agent.ts";
+import type { AgentFileDescriptor, AgentFolderReply } from "#lib/desktop/agent.ts";
+import type { AgentAttachmentImport } from "#lib/desktop/agent-canvas.ts";
 import { formatBytes } from "./sizes.ts";
 import { type CanvasTools, defineTool, fields, filledText, flag, listOf, oneOf, pictureResult, text } from "./tool.ts";
 
@@ -16,9 +17,12 @@ export interface ViewedPicture {
   /** The file itself has more than 5 MiB. */
   oversized: boolean;
 }
+type Found<File> = { ok: true; file: File } | { ok: false; error: string };
 /** The files that a session knows by their handles. None of these fails. */
 export interface SessionFiles {
-  read(handle: string): Promise<AgentFileReply>;
+  /** What a file is, as long as it can be read. */
+  find(handle: string): Promise<Found<AgentFileDescriptor>>;
+  load(handle: string): Promise<Found<AgentAttachmentImport["attachment"]>>;
   listFolder(path: string, recursive: boolean): Promise<AgentFolderReply>;
   viewPicture(handle: string): Promise<ViewedPicture | { error: string }>;
 }
@@ -32,7 +36,7 @@ export function createFileTools(files: SessionFiles, importFile: CanvasTools["im
     promptSnippet: "通过 handle 读取本会话已注册的本地附件（图片/视频/PDF/GLB）。",
     parameters: fields({ handle: text(), mode: oneOf(["view", "meta"]) }, ["handle"]),
     async run({ handle, mode }) {
-      const reply = await files.read(handle);
+      const reply = await files.find(handle);
       if (!reply.ok) return `读取附件失败：${reply.error}`;
       const { file } = reply;
       if (file.kind !== "image" || mode === "meta") return describe(file);
@@ -67,7 +71,7 @@ export function createFileTools(files: SessionFiles, importFile: CanvasTools["im
     parameters: fields({ handle: text() }, ["handle"]),
     changes: true,
     async run({ handle }) {
-      const reply = await files.read(handle);
+      const reply = await files.load(handle);
       if (!reply.ok) return `导入附件失败：${reply.error}`;
       importFile(reply.file);
       return `已将 ${reply.file.name} 导入白板`;
@@ -85,8 +89,10 @@ export function createFileTools(files: SessionFiles, importFile: CanvasTools["im
     async run({ handles }) {
       let count = 0;
       for (const handle of handles) {
-        const reply = await files.read(handle);
-        if (!reply.ok || reply.file.kind !== "image") continue;
+        const found = await files.find(handle);
+        if (!found.ok || found.file.kind !== "image") continue;
+        const reply = await files.load(handle);
+        if (!reply.ok) continue;
         importFile(reply.file);
         count += 1;
       }

@@ -115,5 +115,5 @@ export interface AgentOpsRequest {
 /** The payload of an "attachment_import" envelope: a file that gets a node of its own. */
 export interface AgentAttachmentImport {
   type: "attachment_import";
-  attachment: AgentFileDescriptor & { dataUrl: string };
+  attachment: AgentFileDescriptor & { bytes: Uint8Array };
 }
