@@ -1,63 +1,32 @@
-import { access, mkdir, mkdtemp, readFile, rm, symlink, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { access, mkdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { Page } from "playwright";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import type { AgentFileDescriptor } from "../../web/src/lib/desktop/agent.ts";
 import { chatGptKey } from "../stand-ins/chatgpt.ts";
-import { type StandIns, startStandIns } from "../stand-ins/server.ts";
 import { planScenes, type Scene } from "../stand-ins/text-model.ts";
 import { type KeyStore, startKeyStore } from "../support/key-store.ts";
-import { Program } from "../support/program.ts";
+import {
+  button,
+  openWith,
+  ownProvider,
+  page,
+  program,
+  restart,
+  standIns,
+  startProgram,
+} from "../support/running-program.ts";
 
 const KEY = "knows";
 const CREDENTIALS = ".lumavane/agent/chatgpt-auth.enc.json";
-let standIns: StandIns;
 let keyStore: KeyStore;
-let program: Program;
-let page: Page;
-/** Stands in front of the system's own commands. */
-let bin: string;
 
 beforeAll(async () => {
-  [standIns, keyStore, bin] = await Promise.all([
-    startStandIns(),
-    startKeyStore(),
-    mkdtemp(join(tmpdir(), "lumavane-bin-")),
-  ]);
-  await writeFile(join(bin, "xdg-open"), `#!/bin/sh\necho "$1" > ${bin}/opened\n`, { mode: 0o755 });
-  const services = { "SERVICE_chatgpt-sign-in": standIns.url, SERVICE_chatgpt: standIns.url };
-  program = await Program.start({ env: { ...keyStore.env, ...services, PATH: `${bin}:${process.env.PATH}` } });
-  use(await program.page());
-  const models = [{ name: "one", capability: "text", supportsImageInput: true }];
-  const config = {
-    channels: [{ id: "own", name: "Own", baseUrl: standIns.url, apiKey: KEY, models }],
-    agentModel: "own::one",
-  };
-  await page.evaluate(
-    (state) => {
-      localStorage.setItem("lumavane:locale", "en-US");
-      localStorage.setItem("lumavane:ai_config_store", JSON.stringify({ state, version: 0 }));
-    },
-    { config, webdav: {} },
-  );
-  await page.reload();
+  keyStore = await startKeyStore();
+  return () => keyStore.stop();
 });
-afterAll(async () => {
-  await program?.dispose();
-  await keyStore?.stop();
-  await standIns?.close();
-  await rm(bin, { recursive: true, force: true });
-});
-afterEach(({ task }) => {
-  if (task.result?.state === "fail") console.log(program.output.slice(-3000));
-});
+startProgram(() => ({ ...keyStore.env, "SERVICE_chatgpt-sign-in": standIns.url, SERVICE_chatgpt: standIns.url }));
+beforeAll(() => openWith(ownProvider(KEY, { one: "text" })));
 
-function use(opened: Page): void {
-  page = opened;
-  page.setDefaultTimeout(20_000);
-}
-const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
 const call = (name: string, args: unknown): Scene => ({ calls: [{ name, args }] });
 const inHome = (path: string) => join(program.home, path);
 
@@ -125,7 +94,7 @@ test("a project's old memory moves out of sight with its first prompt, and files
   expect(await readFile(join(film, ".lumavane/memory.md"), "utf8")).toBe("A film in blue");
   await expect(access(join(film, "memory.md"))).rejects.toThrow("ENOENT");
 
-  await symlink(join(bin, "xdg-open"), inHome("link.txt"));
+  await symlink("/etc/hosts", inHome("link.txt"));
   const outcome = await page.evaluate(
     async ([session = "", folder = "", link = ""]) => {
       const agent = window.lumavane?.agent;
@@ -155,12 +124,13 @@ async function openAccount(): Promise<void> {
 }
 /** Signs in as the browser would, once the user has agreed there. */
 async function connect(account: string): Promise<void> {
-  await rm(join(bin, "opened"), { force: true });
+  const before = (await program.opened()).length;
   await button("Connect").click();
   await button("Sign in with browser").click();
-  const opened = () => readFile(join(bin, "opened"), "utf8").catch(() => "");
-  await expect.poll(opened).toContain("https://auth.openai.com/oauth/authorize");
-  const state = new URL((await opened()).trim()).searchParams.get("state") ?? "";
+  await expect.poll(async () => (await program.opened()).length).toBe(before + 1);
+  const address = (await program.opened()).at(-1) ?? "";
+  expect(address).toContain("https://auth.openai.com/oauth/authorize");
+  const state = new URL(address).searchParams.get("state") ?? "";
   await fetch(`http://127.0.0.1:1455/auth/callback?${new URLSearchParams({ code: account, state })}`);
   await page.getByText("Connected", { exact: true }).waitFor();
 }
@@ -170,7 +140,7 @@ test("a subscription drives the agent and draws onto the canvas, until the user 
   await connect("mine");
   const stored = JSON.parse(await readFile(inHome(CREDENTIALS), "utf8"));
   expect(Object.keys(stored)).toEqual(["version", "ciphertext"]);
-  use(await program.restart());
+  await restart();
   await openAccount();
   await page.getByText("Connected", { exact: true }).waitFor();
   await button("Preferences").last().click();
@@ -198,7 +168,7 @@ test("a subscription drives the agent and draws onto the canvas, until the user 
 
 test("a spoilt sign-in is replaced, and without a key store none is begun", async () => {
   await writeFile(inHome(CREDENTIALS), JSON.stringify({ version: 1, ciphertext: "c3BvaWx0" }));
-  use(await program.restart());
+  await restart();
   await openAccount();
   await page.getByText("Connection error").waitFor();
   await connect("again");
@@ -206,10 +176,10 @@ test("a spoilt sign-in is replaced, and without a key store none is begun", asyn
   await button("Disconnect").click();
   await page.getByText("Not connected", { exact: true }).waitFor();
   await keyStore.stop();
-  await rm(join(bin, "opened"), { force: true });
-  use(await program.restart());
+  const before = await program.opened();
+  await restart();
   await openAccount();
   await button("Connect").click();
   await page.getByText("This system cannot store sign-in credentials securely.").waitFor();
-  await expect(access(join(bin, "opened"))).rejects.toThrow("ENOENT");
+  expect(await program.opened()).toEqual(before);
 });

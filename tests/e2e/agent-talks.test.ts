@@ -1,56 +1,24 @@
-import { mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { readdir, readFile, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { Page } from "playwright";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import { makePicture } from "../stand-ins/media.ts";
-import { type StandIns, startStandIns } from "../stand-ins/server.ts";
 import { planScenes, type Scene } from "../stand-ins/text-model.ts";
-import { Program } from "../support/program.ts";
+import {
+  button,
+  openWith,
+  ownProvider,
+  page,
+  program,
+  restart,
+  standIns,
+  startProgram,
+} from "../support/running-program.ts";
 
 const KEY = "talks";
 const DENIED = "用户拒绝了这次操作。不要原样重试；先询问用户或调整方案后再继续。";
-let standIns: StandIns;
-let program: Program;
-let page: Page;
+startProgram();
+beforeAll(() => openWith(ownProvider(KEY, { one: "text", two: "text" })));
 
-/** Stands in front of the system's own commands. */
-let bin: string;
-
-beforeAll(async () => {
-  standIns = await startStandIns();
-  bin = await mkdtemp(join(tmpdir(), "lumavane-bin-"));
-  await writeFile(join(bin, "xdg-open"), `#!/bin/sh\necho "$1" >> ${bin}/opened\n`, { mode: 0o755 });
-  program = await Program.start({ env: { PATH: `${bin}:${process.env.PATH}` } });
-  use(await program.page());
-  const model = (name: string) => ({ name, capability: "text", supportsImageInput: true });
-  const config = {
-    channels: [{ id: "own", name: "Own", baseUrl: standIns.url, apiKey: KEY, models: ["one", "two"].map(model) }],
-    agentModel: "own::one",
-  };
-  await page.evaluate(
-    (state) => {
-      localStorage.setItem("lumavane:locale", "en-US");
-      localStorage.setItem("lumavane:ai_config_store", JSON.stringify({ state, version: 0 }));
-    },
-    { config, webdav: {} },
-  );
-  await page.reload();
-});
-afterAll(async () => {
-  await program?.dispose();
-  await standIns?.close();
-  await rm(bin, { recursive: true, force: true });
-});
-afterEach(({ task }) => {
-  if (task.result?.state === "fail") console.log(program.output.slice(-3000));
-});
-
-function use(opened: Page): void {
-  page = opened;
-  page.setDefaultTimeout(20_000);
-}
-const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
 const panel = () => page.locator("[data-slot=agent-dock]");
 const said = (text: string) => panel().getByText(text, { exact: true });
 const plan = (...scenes: Scene[]) => planScenes(KEY, scenes);
@@ -113,7 +81,7 @@ test("the first answer arrives, names its canvas, and is there again after a res
   await page.getByRole("navigation").hover();
   await page.getByRole("link", { name: "You asked: 为下面的创作请求起一个画布标题", exact: true }).waitFor();
 
-  use(await program.restart());
+  await restart();
   await go(canvas);
   await said("A lantern on the ridge.").waitFor();
   expect(await panel().locator("article").innerText()).toMatch(
@@ -246,7 +214,7 @@ test("the model learns which node was mentioned and gets the photo; the user see
     await panel().getByTitle("View full image").waitFor();
   };
   await bubble();
-  use(await program.restart());
+  await restart();
   await go(canvas);
   await bubble();
 });
@@ -266,7 +234,7 @@ test("a long conversation is summed up, and can still be read", async () => {
   };
   await original();
   await idle();
-  use(await program.restart());
+  await restart();
   await go(canvas);
   await original();
 });
@@ -277,16 +245,15 @@ test("a link opens in the system's browser after a press, as it was shown", asyn
   await write("Where?");
   await said("this").waitFor();
   expect(await button("that").count()).toBe(0);
-  const opened = () => readFile(join(bin, "opened"), "utf8").catch(() => "");
   await button("this").click();
   await button("Open").click();
-  await expect.poll(opened).toBe("https://any.test/a?b=c&d#e\n");
+  await expect.poll(() => program.opened()).toEqual(["https://any.test/a?b=c&d#e"]);
   // Neither this test's own call counts as a press then, nor the last one.
   await page.evaluate(
     () => void setTimeout(() => window.open("https://unasked.test/", "lumavane-confirmed-link"), 6000),
   );
   await page.waitForTimeout(6500);
-  expect(await opened()).toBe("https://any.test/a?b=c&d#e\n");
+  expect(await program.opened()).toHaveLength(1);
 });
 
 test("what the agent does on another canvas stays in sight, and can be stopped from here", async () => {

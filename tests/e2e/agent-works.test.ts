@@ -1,47 +1,29 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import type { Page } from "playwright";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { beforeAll, beforeEach, expect, test } from "vitest";
+import type { RemoteMediaTask } from "../../web/src/types/remote-task.ts";
 import type { ScriptRecord } from "../../web/src/types/script.ts";
 import type { FormPart } from "../stand-ins/contract.ts";
 import { makePicture } from "../stand-ins/media.ts";
-import { type StandIns, startStandIns } from "../stand-ins/server.ts";
 import { planScenes } from "../stand-ins/text-model.ts";
-import { Program } from "../support/program.ts";
+import {
+  button,
+  control,
+  openWith,
+  ownProvider,
+  page,
+  restart,
+  standIns,
+  startProgram,
+} from "../support/running-program.ts";
 
-let standIns: StandIns;
-let program: Program;
-let page: Page;
-const button = (name: string) => page.getByRole("button", { name, exact: true });
+startProgram(() => ({ "SERVICE_fal-catalog": "http://127.0.0.1:9" }));
+beforeAll(() =>
+  openWith(
+    ownProvider("mine", { "gpt-image-2": "image", "gpt-5.5": "text", "sora-2": "video", "gpt-4o-mini-tts": "audio" }),
+  ),
+);
 const asked = (key: string) => standIns.requests.filter((request) => request.key === key);
-
-beforeAll(async () => {
-  standIns = await startStandIns();
-  program = await Program.start({ env: { "SERVICE_fal-catalog": "http://127.0.0.1:9" } });
-  page = await program.page();
-  page.setDefaultTimeout(20_000);
-  const model = (name: string, capability: string) => ({ name, capability });
-  const models = [
-    model("gpt-image-2", "image"),
-    model("gpt-5.5", "text"),
-    model("sora-2", "video"),
-    model("gpt-4o-mini-tts", "audio"),
-  ];
-  const channels = [{ id: "own", name: "Own", provider: "custom", apiKey: "mine", baseUrl: standIns.url, models }];
-  const chosen = { imageModel: "own::gpt-image-2", textModel: "own::gpt-5.5", videoModel: "own::sora-2" };
-  await page.evaluate(
-    (config) => {
-      localStorage.setItem("lumavane:locale", "en-US");
-      localStorage.setItem("lumavane:ai_config_store", JSON.stringify({ state: { config }, version: 0 }));
-    },
-    { channels, ...chosen, audioModel: "own::gpt-4o-mini-tts", canvasImageCount: "1" },
-  );
-  await page.reload();
-});
-afterAll(async () => {
-  await program?.dispose();
-  await standIns?.close();
-});
 
 const AGENT = {
   credentialMode: "byok",
@@ -177,13 +159,6 @@ test("a finished text stays, and the agent finds the new one", async () => {
   ]);
 });
 
-const control = (path: string, body: object) =>
-  fetch(standIns.url + path, {
-    method: "POST",
-    headers: { "content-type": "application/json" },
-    body: JSON.stringify(body),
-  });
-
 test("a film is awaited wherever the user goes meanwhile", async () => {
   await control("/__tasks", { key: "mine", state: "running" });
   const [started] = await work(call("canvas_generate_node", { mode: "video", prompt: "A boat" }));
@@ -214,11 +189,16 @@ async function letTimeRunOut() {
         request.onerror = () => reject(request.error);
       });
     const database = await answerOf(indexedDB.open("lumavane"));
-    const store = database.transaction("app_state", "readwrite").objectStore("app_state");
     const key = "lumavane:remote_media_tasks";
-    const list = JSON.parse(await answerOf(store.get(key)));
-    for (const task of list.state.tasks) task.deadlineAt = task.submittedAt + 1;
-    await answerOf(store.put(JSON.stringify(list), key));
+    for (let isLate = false; !isLate; ) {
+      const store = database.transaction("app_state", "readwrite").objectStore("app_state");
+      const list = JSON.parse(await answerOf(store.get(key)));
+      isLate = list.state.tasks.every((task: RemoteMediaTask) => task.deadlineAt === task.submittedAt + 1);
+      for (const task of list.state.tasks) task.deadlineAt = task.submittedAt + 1;
+      await answerOf(store.put(JSON.stringify(list), key));
+      // After a look at a film the page writes its own list once more.
+      await new Promise((resolve) => setTimeout(resolve, 1000));
+    }
     location.reload();
   });
 }
@@ -422,7 +402,7 @@ test("files of the conversation come on its canvas, open or not, and stay there"
   );
   expect(answers[0]).toContain("已导入 2 张附件到白板");
   await expect.poll(async () => (await nodes()).map(({ type }) => type)).toEqual(["image", "image", "file"]);
-  page = await program.restart();
+  await restart();
   await goTo(canvas);
   await expect.poll(() => page.locator("[data-node-type=image] img").count()).toBe(2);
   expect(await page.locator("[data-node-type=file]").count()).toBe(1);

@@ -1,40 +1,23 @@
-import type { Page } from "playwright";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import type { Point } from "../../web/src/types/canvas.ts";
 import type { FormPart, StandInRequest } from "../stand-ins/contract.ts";
-import { type StandIns, startStandIns } from "../stand-ins/server.ts";
-import { FirstMinutes } from "../support/first-minutes.ts";
-import { Program } from "../support/program.ts";
+import {
+  button,
+  control,
+  openWith,
+  page,
+  program,
+  restart,
+  standIns,
+  startProgram,
+  user,
+} from "../support/running-program.ts";
 
 const WIDTH = 1200;
 const HEIGHT = 800;
-let standIns: StandIns;
-let program: Program;
-let page: Page;
-let user: FirstMinutes;
-const button = (name: string) => user.button(name);
+const SERVICES = ["openai", "gemini", "hiapi", "hiapi-catalog"];
+startProgram(() => Object.fromEntries(SERVICES.map((name) => [`SERVICE_${name}`, standIns.url])));
 
-async function findPage(next: Page) {
-  page = next;
-  user = new FirstMinutes(page);
-}
-beforeAll(async () => {
-  standIns = await startStandIns();
-  const names = ["openai", "gemini", "hiapi", "hiapi-catalog"];
-  program = await Program.start({ env: Object.fromEntries(names.map((name) => [`SERVICE_${name}`, standIns.url])) });
-  await findPage(await program.page());
-});
-afterAll(async () => {
-  await program?.dispose();
-  await standIns?.close();
-});
-
-const control = (path: string, body: object) =>
-  fetch(standIns.url + path, {
-    method: "POST",
-    headers: { "content-type": "application/json" },
-    body: JSON.stringify(body),
-  });
 const posts = (key: string): StandInRequest[] =>
   standIns.requests.filter((request) => request.method === "POST" && request.key === key);
 
@@ -46,16 +29,11 @@ async function openPicture(key: string, imageModel: string): Promise<void> {
     { id: "gem", apiFormat: "gemini", apiKey: key, baseUrl: standIns.url, models: image("gemini-3-pro-image") },
     { id: "hi", provider: "hiapi", apiKey: key, models: image("flux-2/text-to-image") },
   ];
-  await page.evaluate(
-    (config) => {
-      localStorage.setItem("lumavane:locale", "en-US");
-      localStorage.setItem("lumavane:ai_config_store", JSON.stringify({ state: { config }, version: 0 }));
-      localStorage.setItem("canvas-image-quick-tools-v7", '{"ids":["maskEdit","angle"],"showLabels":false}');
-      location.hash = "/projects";
-    },
-    { channels, imageModel },
-  );
-  await page.reload();
+  await page.evaluate(() => {
+    localStorage.setItem("canvas-image-quick-tools-v7", '{"ids":["maskEdit","angle"],"showLabels":false}');
+    location.hash = "/projects";
+  });
+  await openWith({ channels, imageModel });
   await user.createCanvas();
   await page.evaluate(
     async ([width, height]) => {
@@ -207,7 +185,7 @@ test("what is painted is sent as a mask, and sent again after a failure and a re
   expect(mask).toEqual({ width: WIDTH, height: HEIGHT, alphas: [0, 255], there: 0, corner: 255 });
 
   const canvas = page.url();
-  await findPage(await program.restart());
+  await restart();
   await page.goto(canvas);
   await user.putAgentAway();
   await retry().click();
@@ -265,7 +243,7 @@ test("another view of a picture arrives although the program is killed meanwhile
   const canvas = page.url();
   await program.kill();
   await control("/__tasks", { key: "long", state: "done" });
-  await findPage(await program.restart());
+  await restart();
   await page.goto(canvas);
   await page.getByRole("img", { name: VIEW }).waitFor();
   expect(posts("long").map(({ path }) => path)).toEqual(["/v1/tasks"]);

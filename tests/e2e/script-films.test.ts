@@ -1,53 +1,28 @@
 import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import type { FormPart } from "../stand-ins/contract.ts";
-import { type StandIns, startStandIns } from "../stand-ins/server.ts";
 import { planScenes } from "../stand-ins/text-model.ts";
-import { FirstMinutes } from "../support/first-minutes.ts";
-import { Program } from "../support/program.ts";
+import {
+  control,
+  openWith,
+  ownProvider,
+  page,
+  program,
+  restart,
+  standIns,
+  startProgram,
+  user,
+} from "../support/running-program.ts";
 
 const KEY = "films";
-let standIns: StandIns;
-let program: Program;
-let user: FirstMinutes;
-
+startProgram();
 beforeAll(async () => {
-  standIns = await startStandIns();
-  program = await Program.start();
-  use(await program.page());
-  const model = (name: string, capability: string) => ({ name, capability });
-  const models = [model("gpt-image-2", "image"), model("sora-2", "video"), model("one", "text")];
-  const config = {
-    channels: [{ id: "own", name: "Own", apiKey: KEY, baseUrl: standIns.url, models }],
-    ...{ imageModel: "own::gpt-image-2", videoModel: "own::sora-2", canvasImageCount: "1" },
-    ...{ agentModel: "own::one", agentApiMode: "chat_completions" },
-  };
-  await user.page.evaluate(
-    (stored) => localStorage.setItem("lumavane:ai_config_store", stored),
-    JSON.stringify({ state: { config }, version: 0 }),
-  );
-  await user.speakEnglish();
+  const models = { "gpt-image-2": "image", "sora-2": "video", one: "text" } as const;
+  await openWith({ ...ownProvider(KEY, models), agentApiMode: "chat_completions" });
   await setTasks("done");
 });
-afterAll(async () => {
-  await program?.dispose();
-  await standIns?.close();
-});
-afterEach(({ task }) => {
-  if (task.result?.state === "fail") console.log(program.output.slice(-3000));
-});
-
-function use(page: FirstMinutes["page"]): void {
-  user = new FirstMinutes(page);
-  page.setDefaultTimeout(20_000);
-}
-const setTasks = (state: string) =>
-  fetch(`${standIns.url}/__tasks`, {
-    method: "POST",
-    headers: { "content-type": "application/json" },
-    body: JSON.stringify({ key: KEY, state }),
-  });
+const setTasks = (state: string) => control("/__tasks", { key: KEY, state });
 const asked = (path: string) => standIns.requests.filter((request) => request.path === path && request.key === KEY);
 const films = () => asked("/v1/videos");
 /** Each comes with the pictures of its characters. */
@@ -56,20 +31,19 @@ const frames = () => asked("/v1/images/edits");
 const picturesOf = (requests: ReturnType<typeof asked>) =>
   ((requests.at(-1)?.body ?? []) as FormPart[]).flatMap((part) => ("filename" in part ? part.filename : []));
 
-const node = (type: string) => user.page.locator(`[data-node-type=${type}]`);
-const studio = () => user.page.getByRole("region", { name: "Script", exact: true });
-const notice = (text: string | RegExp) => user.page.locator("[data-sonner-toast]").filter({ hasText: text });
-const frame = (no: number) => user.page.locator("[data-frame-shot-id]").nth(no - 1);
+const node = (type: string) => page.locator(`[data-node-type=${type}]`);
+const studio = () => page.getByRole("region", { name: "Script", exact: true });
+const notice = (text: string | RegExp) => page.locator("[data-sonner-toast]").filter({ hasText: text });
+const frame = (no: number) => page.locator("[data-frame-shot-id]").nth(no - 1);
 async function openScript() {
   // A panel that opened may have moved the canvas.
   await user.button("Reset view").click();
   await node("script").dblclick({ position: { x: 60, y: 60 } });
 }
-const openStep = (name: string) => user.page.getByRole("navigation", { name: "Script views" }).getByText(name).click();
+const openStep = (name: string) => page.getByRole("navigation", { name: "Script views" }).getByText(name).click();
 
 /** A script with such shots on a new canvas, at its last step. */
 async function beginScript(descriptions: readonly string[], x = 560) {
-  const { page } = user;
   await page.evaluate(() => {
     location.hash = "#/projects";
   });
@@ -113,12 +87,12 @@ test("a film that is paid for is a version of its shot though the program was ki
   await user.button("Regenerate").click();
   await start("Confirm regenerate");
   await expect.poll(() => standIns.requests.slice(looks).some(({ method }) => method === "GET")).toBe(true);
-  const canvas = user.page.url();
+  const canvas = page.url();
   await program.kill();
 
   await setTasks("done");
-  use(await program.restart());
-  await user.page.goto(canvas);
+  await restart();
+  await page.goto(canvas);
   await user.putAgentAway();
   await openScript();
   const versions = (no: number, count: number) => user.button(`V${no} / ${count} versions`);
@@ -130,7 +104,7 @@ test("a film that is paid for is a version of its shot though the program was ki
   await versions(2, 2).waitFor();
   await plays();
   await versions(2, 2).click();
-  await user.page.getByRole("menuitem", { name: "V1" }).click();
+  await page.getByRole("menuitem", { name: "V1" }).click();
   await versions(1, 2).waitFor();
   await plays();
   expect(films()).toHaveLength(2);
@@ -140,7 +114,6 @@ test("a film that is paid for is a version of its shot though the program was ki
 });
 
 test("frames are asked for one after the other, each once, and a film is made from its frame alone", async () => {
-  const { page } = user;
   await beginScript(["@Tom waits [pause 20000]", "@Tom runs", "@Tom sleeps"]);
   await openStep("Prepare assets");
   await page.getByRole("button", { name: /^(?!Delete).*Tom/ }).click();
@@ -203,7 +176,6 @@ test("frames are asked for one after the other, each once, and a film is made fr
 
 /** Looks from far away, and pulls all films into a new group. */
 async function groupFilms() {
-  const { page } = user;
   await page.mouse.move(700, 450);
   await page.keyboard.down("Control");
   await page.mouse.wheel(0, 600);
@@ -225,7 +197,6 @@ async function groupFilms() {
 }
 
 test("shots without films play to the end, and whoever leaves full screen is back in the studio", async () => {
-  const { page } = user;
   await beginScript(["One", "Two", "Three"]);
   const begin = Date.now();
   await user.button("Play full sequence").click();
@@ -267,7 +238,6 @@ async function pictureFiles(): Promise<string[]> {
 }
 
 test("a picture whose file is gone becomes no frame, another one does", async () => {
-  const { page } = user;
   await beginScript(["One"]);
   await user.button("Back to canvas").first().click();
   const before = await pictureFiles();
@@ -296,7 +266,6 @@ test("a picture whose file is gone becomes no frame, another one does", async ()
 });
 
 test("the agent polishes all prompts, and what it writes is there at once as a draft", async () => {
-  const { page } = user;
   await beginScript(["One", "Two"]);
   await confirmShot(1);
   const nodeId = await node("script").getAttribute("data-node-id");

@@ -1,43 +1,12 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import { tone } from "../stand-ins/media.ts";
-import { type StandIns, startStandIns } from "../stand-ins/server.ts";
-import { FirstMinutes } from "../support/first-minutes.ts";
-import { Program } from "../support/program.ts";
+import { control, openWith, ownProvider, page, standIns, startProgram, user } from "../support/running-program.ts";
 
-let standIns: StandIns;
-let program: Program;
-let user: FirstMinutes;
-
+startProgram();
 beforeAll(async () => {
-  standIns = await startStandIns();
-  program = await Program.start();
-  user = new FirstMinutes(await program.page());
-  const models = [
-    { name: "gpt-image-2", capability: "image" },
-    { name: "sora-2", capability: "video" },
-  ];
-  const config = {
-    ...{ channels: [{ id: "own", apiKey: "mine", baseUrl: standIns.url, models }], canvasImageCount: "1" },
-    ...{ imageModel: "own::gpt-image-2", videoModel: "own::sora-2" },
-  };
-  await user.page.evaluate(
-    (stored) => localStorage.setItem("lumavane:ai_config_store", stored),
-    JSON.stringify({ state: { config }, version: 0 }),
-  );
-  await user.speakEnglish();
+  await openWith(ownProvider("mine", { "gpt-image-2": "image", "sora-2": "video" }));
   await control("/__tasks", { key: "mine", state: "done" });
 });
-afterAll(async () => {
-  await program?.dispose();
-  await standIns?.close();
-});
-
-const control = (path: string, body: object) =>
-  fetch(standIns.url + path, {
-    method: "POST",
-    headers: { "content-type": "application/json" },
-    body: JSON.stringify(body),
-  });
 
 /** What was asked of the service that makes films. */
 const filmRequests = () =>
@@ -49,25 +18,25 @@ const filmRequests = () =>
       return { prompt, pictures: parts.filter(({ name }) => name.startsWith("input_reference")).length };
     });
 
-const node = (type: string) => user.page.locator(`[data-node-type=${type}]`);
-const notice = (text: string | RegExp) => user.page.locator("[data-sonner-toast]").filter({ hasText: text });
-const step = (name: string) => user.page.getByRole("navigation", { name: "Script views" }).getByText(name);
-const row = (no: number) => user.page.getByRole("option").nth(no - 1);
-const frame = (no: number) => user.page.locator("[data-frame-shot-id]").nth(no - 1);
-const description = () => user.page.getByRole("textbox", { name: "Description" });
+const node = (type: string) => page.locator(`[data-node-type=${type}]`);
+const notice = (text: string | RegExp) => page.locator("[data-sonner-toast]").filter({ hasText: text });
+const step = (name: string) => page.getByRole("navigation", { name: "Script views" }).getByText(name);
+const row = (no: number) => page.getByRole("option").nth(no - 1);
+const frame = (no: number) => page.locator("[data-frame-shot-id]").nth(no - 1);
+const description = () => page.getByRole("textbox", { name: "Description" });
 
 const openScript = () => node("script").dblclick({ position: { x: 60, y: 60 } });
 
 async function beginScript() {
   await user.button("Add node").waitFor();
-  await user.page.mouse.dblclick(560, 330);
-  await user.page.getByRole("menuitem", { name: "Script", exact: true }).click();
+  await page.mouse.dblclick(560, 330);
+  await page.getByRole("menuitem", { name: "Script", exact: true }).click();
   await openScript();
   await user.button("Add shot").click();
 }
 
 async function beginProject() {
-  await user.page.evaluate(() => {
+  await page.evaluate(() => {
     location.hash = "#/projects";
   });
   await user.createCanvas();
@@ -87,20 +56,19 @@ async function makeFilm(no: number) {
   await user.button("Generate video").first().click();
   await user.button("Start generation").click();
   await expect.poll(() => filmRequests().length).toBe(before + 1);
-  await user.page.locator("video").first().waitFor({ state: "attached" });
+  await page.locator("video").first().waitFor({ state: "attached" });
 }
 
 /** Makes a picture of the character whose card says so, from its drawer. */
 async function makePicture(name: string) {
   await step("Prepare assets").click();
-  await user.page.getByRole("button", { name: new RegExp(`^(?!Delete).*${name}`) }).click();
+  await page.getByRole("button", { name: new RegExp(`^(?!Delete).*${name}`) }).click();
   await user.button("Generate or pick an image").first().click();
-  await user.page.getByRole("menuitem", { name: "Generate", exact: true }).click();
+  await page.getByRole("menuitem", { name: "Generate", exact: true }).click();
   await user.button("Start generation").click();
 }
 
 test("a shot becomes a film with his picture, and the card tells how far its script has come", async () => {
-  const { page } = user;
   await beginProject();
   for (const [field, text] of [
     ["Size", "近景"],
@@ -150,7 +118,6 @@ test("a shot becomes a film with his picture, and the card tells how far its scr
 });
 
 test("only an edit makes a confirmed shot a draft, and undo brings a deleted shot back beside a new film", async () => {
-  const { page } = user;
   await beginProject();
   await user.button("Add shot").click();
   await user.button("Add shot").click();
@@ -189,7 +156,6 @@ test("only an edit makes a confirmed shot a draft, and undo brings a deleted sho
 });
 
 test("films keep the sounds of their shots when the script is expanded", async () => {
-  const { page } = user;
   await beginProject();
   await user.button("Add shot").click();
   for (const no of [1, 2]) {
@@ -211,7 +177,6 @@ test("films keep the sounds of their shots when the script is expanded", async (
 });
 
 test("a character keeps its picture when a new one is refused, and brings it along to another canvas", async () => {
-  const { page } = user;
   await beginProject();
   await description().click();
   await page.keyboard.type("@Tom");

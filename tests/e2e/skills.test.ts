@@ -1,52 +1,24 @@
 import { access, mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import type { Page } from "playwright";
-import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
-import { type StandIns, startStandIns } from "../stand-ins/server.ts";
+import { beforeAll, expect, test } from "vitest";
 import { planScenes, type Scene } from "../stand-ins/text-model.ts";
-import { Program } from "../support/program.ts";
+import {
+  button,
+  openWith,
+  ownProvider,
+  page,
+  program,
+  restart,
+  standIns,
+  startProgram,
+} from "../support/running-program.ts";
 
 const KEY = "skills";
-let standIns: StandIns;
-let program: Program;
-let page: Page;
+startProgram();
+beforeAll(() =>
+  openWith({ ...ownProvider(KEY, { one: "text", "gpt-image-2": "image" }), agentApiMode: "chat_completions" }),
+);
 
-beforeAll(async () => {
-  standIns = await startStandIns();
-  program = await Program.start();
-  use(await program.page());
-  const models = [
-    { name: "one", capability: "text", supportsImageInput: true },
-    { name: "gpt-image-2", capability: "image" },
-  ];
-  const config = {
-    channels: [{ id: "own", name: "Own", baseUrl: standIns.url, apiKey: KEY, models }],
-    agentModel: "own::one",
-    agentApiMode: "chat_completions",
-    imageModel: "own::gpt-image-2",
-  };
-  await page.evaluate(
-    (state) => {
-      localStorage.setItem("lumavane:locale", "en-US");
-      localStorage.setItem("lumavane:ai_config_store", JSON.stringify({ state, version: 0 }));
-    },
-    { config, webdav: {} },
-  );
-  await page.reload();
-});
-afterAll(async () => {
-  await program?.dispose();
-  await standIns?.close();
-});
-afterEach(({ task }) => {
-  if (task.result?.state === "fail") console.log(program.output.slice(-3000));
-});
-
-function use(opened: Page): void {
-  page = opened;
-  page.setDefaultTimeout(20_000);
-}
-const button = (name: string) => page.getByRole("button", { name, exact: true });
 const card = (title: string) => button(`View ${title} details`);
 const panel = () => page.locator("[data-slot=agent-dock]");
 const said = (text: string) => panel().getByText(text, { exact: true });
@@ -87,7 +59,7 @@ test("the shipped skills are there with each start as they were made, and the us
   await card("Skill Creator").waitFor({ state: "detached" });
   await expect(access(skillFile("skill-creator"))).rejects.toThrow("ENOENT");
 
-  use(await program.restart());
+  await restart();
   await openSkills();
   await card("Skill Creator").waitFor();
   expect(await readFile(skillFile("lumavane-director"), "utf8")).toBe(director);
@@ -140,7 +112,7 @@ test("a new skill comes out of a few answers, and is saved once", async () => {
   await button("Cancel").click();
 
   const canvas = new URL(page.url()).hash;
-  use(await program.restart());
+  await restart();
   await page.evaluate((hash) => {
     location.hash = hash;
   }, canvas);

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -39,12 +39,19 @@ export class Program {
     const home = await mkdtemp(join(tmpdir(), "lumavane-home-"));
     const program = new Program(home, await startDisplay(), options);
     try {
+      await program.replaceBrowser();
       await program.restart();
     } catch (error) {
       await program.dispose();
       throw error;
     }
     return program;
+  }
+
+  /** The addresses that it gave to the system's browser. */
+  async opened(): Promise<string[]> {
+    const text = await readFile(join(this.commands, "opened"), "utf8").catch(() => "");
+    return text.split("\n").slice(0, -1);
   }
 
   /** Starts it again with the same home folder; settles when its page is there. */
@@ -112,10 +119,25 @@ export class Program {
     await rm(this.home, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
   }
 
+  /** Stands in front of the system's own commands. */
+  private get commands(): string {
+    return join(this.home, ".commands");
+  }
+
+  private async replaceBrowser(): Promise<void> {
+    await mkdir(this.commands);
+    const script = `#!/bin/sh\necho "$1" >> ${this.commands}/opened\n`;
+    await writeFile(join(this.commands, "xdg-open"), script, { mode: 0o755 });
+  }
+
   private spawn(env: Record<string, string>, args = this.options.args ?? []): ChildProcess {
     const { PATH = "", LANG = "C.UTF-8" } = process.env;
     const child = spawn(process.execPath, [PROGRAM, ...args], {
-      env: { PATH, LANG, HOME: this.home, DISPLAY: this.display.name, ...this.options.env, ...env },
+      env: {
+        ...{ PATH: `${this.commands}:${PATH}`, LANG, HOME: this.home, DISPLAY: this.display.name },
+        ...this.options.env,
+        ...env,
+      },
       stdio: ["ignore", "pipe", "pipe"],
     });
     for (const stream of [child.stdout, child.stderr]) {
