@@ -41,7 +41,10 @@ test("only sound receipts of the session that was asked end the waiting, which h
   expect(await answer(agent.sessionId, sound)).toBe(true);
   expect(await answer(agent.sessionId, sound)).toBe(false);
   expect(await waiting).toBe("已调整视口");
-  expect(await call("canvas_delete_nodes", { ids: ["a"] })).toBe("操作未生效：无法确认画布是否已应用（超时）");
+  const unsure = "操作未生效：无法确认画布是否已应用（超时）";
+  expect(await call("canvas_delete_nodes", { ids: ["a"] })).toBe(unsure);
+  // It may begin all the same, and would be paid twice.
+  expect(await call("canvas_generate_node", { prompt: "A hill" })).toContain(`${unsure}。生成可能仍在准备`);
 }, 20_000);
 
 test("the host follows a canvas by what changes on it, and asks anew when it has lost the thread", async () => {

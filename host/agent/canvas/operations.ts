@@ -7,12 +7,16 @@ import type { HostContext } from "../../context.ts";
 import type { SendEnvelope, SessionRuntimeState } from "../types.ts";
 
 const RECEIPT_TIMEOUT_MS = 5000;
-const TIMED_OUT: CanvasOpReceipt = {
-  opIndex: -1,
-  opType: "timeout",
-  status: "skipped",
-  reason: "无法确认画布是否已应用（超时）",
-};
+const TIMED_OUT = "无法确认画布是否已应用（超时）";
+/** A generation with many references takes its time to begin. An agent that asked for it again would pay twice. */
+const MAY_STILL_BEGIN =
+  "生成可能仍在准备，稍后会自行开始。不要重新提交；过一会儿用 canvas_get_state 找到对应节点，再用 wait 等待";
+
+function timedOut(ops: readonly unknown[]): CanvasOpReceipt {
+  const startsWork = ops.some((op) => /^run_generation$|^script_generate/.test(String(fieldsOf(op)?.type)));
+  const reason = startsWork ? `${TIMED_OUT}。${MAY_STILL_BEGIN}` : TIMED_OUT;
+  return { opIndex: -1, opType: "timeout", status: "skipped", reason };
+}
 
 /** Hands operations to the page, which answers each with a receipt. */
 export function sendOperations({ door }: Pick<HostContext, "door">, send: SendEnvelope) {
@@ -44,7 +48,7 @@ export function sendOperations({ door }: Pick<HostContext, "door">, send: SendEn
       if (ops.length === 0) return [];
       const requestId = crypto.randomUUID();
       const { promise, resolve } = Promise.withResolvers<CanvasOpReceipt[]>();
-      const timer = setTimeout(resolve, RECEIPT_TIMEOUT_MS, [TIMED_OUT]);
+      const timer = setTimeout(resolve, RECEIPT_TIMEOUT_MS, [timedOut(ops)]);
       pending.set(requestId, { sessionId, complete: resolve });
       send({ sessionId, kind: "ops", payload: { type: "ops", ops: [...ops], requestId } satisfies AgentOpsRequest });
       const receipts = await promise;
