@@ -2,6 +2,7 @@ import { isFields } from "../lib/script/fields.ts";
 import type { Canvas, CanvasNode, Project } from "../types/canvas.ts";
 import type { ScriptEntity } from "../types/script.ts";
 import { isWaiting, restingCanvas, withRunOf } from "./runs.ts";
+import { atOnce } from "./slices.ts";
 import {
   canvasContent,
   contentOf,
@@ -58,15 +59,6 @@ export function mergeEntities(local: readonly ScriptEntity[], remote: readonly S
   return sameList(local, [...merged.values()]);
 }
 
-/** Another list's entries, each made with the one of the same id here. */
-function takeList<T extends { id: string }>(mine: readonly T[], theirs: readonly T[], take: (a: T, own?: T) => T): T[] {
-  const known = new Map(mine.map((one) => [one.id, one]));
-  return sameList(
-    mine,
-    theirs.map((one) => take(one, known.get(one.id))),
-  );
-}
-
 export interface Side {
   projects: readonly Project[];
   files: SideFiles;
@@ -88,23 +80,67 @@ function placeNodes(canvas: Canvas, place: (node: CanvasNode) => CanvasNode): Ca
   return nodes === canvas.nodes ? canvas : { ...canvas, nodes };
 }
 
+interface Meeting {
+  mine: readonly object[];
+  here: SideFiles;
+  there: SideFiles;
+  met: readonly object[];
+}
+/** By the other side's list: what was prepared in small steps needs no time in a merge. */
+const meetings = new WeakMap<readonly object[], Meeting>();
+
+/** The other side's list, with this side's objects where they are the same: what is drawn of them stays. */
+function* meetLists<T extends { id: string }>(
+  mine: readonly T[],
+  theirs: readonly T[],
+  { here, there }: Pick<Meeting, "here" | "there">,
+  change: (other: T, own: T | undefined) => T,
+): Generator<void, T[]> {
+  const known = meetings.get(theirs);
+  if (known?.mine === mine && known.here === here && known.there === there) return known.met as T[];
+  const own = new Map<string, T>();
+  for (const one of mine) yield void own.set(one.id, one);
+  const list: T[] = [];
+  for (const other of theirs) {
+    const one = own.get(other.id);
+    const isSame = one && contentOf(one, here) === contentOf(other, there);
+    yield void list.push(isSame ? one : change(other, one));
+  }
+  const met = sameList(mine, list);
+  meetings.set(theirs, { mine, here, there, met });
+  return met;
+}
+
+function* meetContents(mine: Placed, theirs: Placed) {
+  const files = { here: mine.side.files, there: theirs.side.files };
+  const place = mine.side === theirs.side ? asIs : placing(theirs.side);
+  const nodes = yield* meetLists(mine.canvas.nodes, theirs.canvas.nodes, files, (other, own) =>
+    own ? withRunOf(place(other), own) : place(other),
+  );
+  const connections = yield* meetLists(mine.canvas.connections, theirs.canvas.connections, files, (other) => other);
+  return { nodes, connections };
+}
+
+/** Does beforehand, in small steps, what a merge of these two has to do for large canvases. */
+export function* prepareMerge(local: Side, remote: Side): Generator<void, void> {
+  const here = byCanvas(local);
+  for (const theirs of [...byCanvas(remote).values()].flat()) {
+    const mine = here.get(theirs.canvas.id)?.[0];
+    if (mine) yield* meetContents(mine, theirs);
+    else for (const node of theirs.canvas.nodes) yield void placing(remote)(node);
+  }
+}
+
 /** Takes over another machine's version of a canvas that is here as well, and may be open. */
 function takeOver(mine: Placed, theirs: Placed): Canvas {
-  const isSame = (own: object, other: object) =>
-    contentOf(own, mine.side.files) === contentOf(other, theirs.side.files);
-  const place = mine.side === theirs.side ? asIs : placing(theirs.side);
-  const nodes = takeList(mine.canvas.nodes, theirs.canvas.nodes, (other, own) => {
-    if (own && isSame(own, other)) return own;
-    return own ? withRunOf(place(other), own) : place(other);
-  });
-  const connections = takeList(mine.canvas.connections, theirs.canvas.connections, (other, own) =>
-    own && isSame(own, other) ? own : other,
-  );
+  const { nodes, connections } = atOnce(meetContents(mine, theirs));
+  const canvas = { ...theirs.canvas, viewport: mine.canvas.viewport, nodes, connections };
+  const busy = mine.canvas.nodes.filter(isWaiting);
+  if (busy.length === 0) return canvas;
   const there = new Set(nodes.map(({ id }) => id));
   // What is being made for them is paid for, and has no other place to arrive at.
-  const waiting = mine.canvas.nodes.filter((node) => isWaiting(node) && !there.has(node.id));
-  const canvas = { ...theirs.canvas, viewport: mine.canvas.viewport };
-  if (waiting.length === 0) return { ...canvas, nodes, connections };
+  const waiting = busy.filter(({ id }) => !there.has(id));
+  if (waiting.length === 0) return canvas;
   const added = new Set(waiting.map(({ id }) => id));
   for (const id of added) there.add(id);
   const lines = mine.canvas.connections.filter(

@@ -11,9 +11,9 @@ export function hashOfText(text: string): string {
 
 /** A WebDAV folder in memory, for tests. */
 export class PlayedServer {
-  #manifest: string | undefined;
+  #manifest: Blob | undefined;
   #tag = 0;
-  readonly #earlier: string[] = [];
+  readonly #earlier: Blob[] = [];
   readonly #files = new Map<string, string>();
   uploads = 0;
 
@@ -34,18 +34,18 @@ export class PlayedServer {
         return { bytes: text.length, sha256: hashOfText(text) };
       },
       read: async () => {
-        const found = this.#manifest !== undefined;
-        return { content: found ? new Blob([this.#manifest ?? ""]) : null, state: { found, etag: `"${this.#tag}"` } };
+        const content = this.#manifest ?? null;
+        return { content, state: { found: content !== null, etag: `"${this.#tag}"` } };
       },
       replace: async (_, content, __, read) => {
         const isSame = read.found === (this.#manifest !== undefined) && (!read.found || read.etag === `"${this.#tag}"`);
-        if (isSame) this.#put(await content.text());
+        if (isSame) this.#put(content);
         return isSame;
       },
     };
   }
 
-  #put(manifest: string): void {
+  #put(manifest: Blob): void {
     this.#manifest = manifest;
     this.#tag += 1;
     this.#earlier.push(manifest);

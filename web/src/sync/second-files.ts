@@ -58,6 +58,7 @@ export function secondFiles(entries: readonly WebdavFileEntry[], here: SideFiles
     place,
     /** The same node each time, as it is looked at each time. */
     placeNode(node: CanvasNode): CanvasNode {
+      if (refs.size === 0) return node;
       const known = placed.get(node) ?? place(node);
       placed.set(node, known);
       return known;

@@ -1,9 +1,12 @@
-import type { Project } from "../../types/canvas.ts";
+import type { Canvas, Project } from "../../types/canvas.ts";
 
-/** First the text of each project that isn't there yet, then the order in which they make up the main text. */
+/** A part of the main text: itself, or the key of one that the worker has. */
+export type TextPart = string | number;
+
+/** First the texts that aren't there yet, then all parts in their order. */
 export type WriteRequest =
-  | { key: number; text: string }
-  | { order: number[]; revision: number }
+  | { texts: [key: number, text: string][] }
+  | { parts: TextPart[]; revision: number }
   /** Wants the bytes of what was written last, or nothing. */
   | { answer: MessagePort };
 export interface WriteAnswer {
@@ -15,13 +18,43 @@ export interface WriteAnswer {
 const SLICE_MS = 8;
 const nextTurn = () => new Promise<void>((resolve) => setTimeout(resolve));
 
+type Parts = Iterable<object | string>;
+
+/** A record, of which some fields are large lists. */
+function* recordParts(record: object, lists: Record<string, () => Parts>): Parts {
+  let start = "{";
+  for (const [name, value] of Object.entries(record)) {
+    if (value === undefined) continue;
+    yield `${start}${JSON.stringify(name)}:`;
+    const list = Object.hasOwn(lists, name) && lists[name];
+    if (list) yield* list();
+    else yield JSON.stringify(value);
+    start = ",";
+  }
+  yield "}";
+}
+
+function* listParts<T extends object>(list: readonly T[], partsOf: (one: T) => Parts = (one) => [one]): Parts {
+  yield "[";
+  for (const [index, one] of list.entries()) {
+    if (index > 0) yield ",";
+    yield* partsOf(one);
+  }
+  yield "]";
+}
+
+const canvasParts = (canvas: Canvas): Parts =>
+  recordParts(canvas, { nodes: () => listParts(canvas.nodes), connections: () => listParts(canvas.connections) });
+const projectParts = (project: Project): Parts =>
+  recordParts(project, { canvases: () => listParts(project.canvases, canvasParts) });
+
 /**
- * Writes the main text in a worker, so that storing a large one doesn't hold up the page. Only projects that
- * changed are turned into text here, a few at a time.
+ * Writes the main text in a worker, so that storing a large one doesn't hold up the page. Only nodes and connections
+ * that changed are turned into text here, a few at a time.
  */
 export function workerWriter(startWorker: () => Worker) {
   let worker: Worker | undefined;
-  let sent = new Map<Project, number>();
+  let sent = new Map<object, number>();
   let lastKey = 0;
 
   /** What is left in a worker that failed can't be known. */
@@ -31,22 +64,34 @@ export function workerWriter(startWorker: () => Worker) {
     sent = new Map();
   };
 
-  async function send(target: Worker, projects: readonly Project[]): Promise<number[]> {
-    const keys = new Map<Project, number>();
+  async function send(target: Worker, projects: readonly Project[]): Promise<TextPart[]> {
+    const keys = new Map<object, number>();
+    const parts: TextPart[] = [];
+    let texts: [number, string][] = [];
+    let between = "";
     let sliceEnd = performance.now() + SLICE_MS;
-    for (const project of projects) {
-      let key = sent.get(project);
-      if (key === undefined) {
-        key = ++lastKey;
-        target.postMessage({ key, text: JSON.stringify(project) } satisfies WriteRequest);
+    for (const part of listParts(projects, projectParts)) {
+      if (typeof part === "string") between += part;
+      else {
+        let key = sent.get(part);
+        if (key === undefined) {
+          key = ++lastKey;
+          texts.push([key, JSON.stringify(part)]);
+        }
+        keys.set(part, key);
+        parts.push(between, key);
+        between = "";
       }
-      keys.set(project, key);
       if (performance.now() < sliceEnd) continue;
+      target.postMessage({ texts } satisfies WriteRequest);
+      texts = [];
       await nextTurn();
       sliceEnd = performance.now() + SLICE_MS;
     }
+    target.postMessage({ texts } satisfies WriteRequest);
     sent = keys;
-    return projects.map((project) => keys.get(project) ?? 0);
+    parts.push(between);
+    return parts;
   }
 
   async function write(projects: Project[], revision: number): Promise<void> {
@@ -62,8 +107,8 @@ export function workerWriter(startWorker: () => Worker) {
     try {
       // A failure while the texts are still being sent is met below.
       answered.catch(() => undefined);
-      const order = await send(target, projects);
-      target.postMessage({ order, revision } satisfies WriteRequest);
+      const parts = await send(target, projects);
+      target.postMessage({ parts, revision } satisfies WriteRequest);
       await answered;
     } catch (error) {
       stop();

@@ -5,7 +5,7 @@ import type { ScriptEntity } from "../../types/script.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import type { Arrival, SyncDomain } from "../contract.ts";
 import { copyProjectFile } from "../copy-file.ts";
-import { mergeEntities, mergeProjects, sameList, stampProjects } from "../merge.ts";
+import { mergeEntities, mergeProjects, prepareMerge, sameList, stampProjects } from "../merge.ts";
 import { knownSeconds, secondFiles } from "../second-files.ts";
 import { inSlices } from "../slices.ts";
 import { type ArrivedProjects, departingProjects } from "../travel.ts";
@@ -49,6 +49,7 @@ export function canvasDomain({ projects: projectStore, entities: entityStore, co
         await inSlices(weigh(projectsNow(), here));
         const seconds = secondFiles(arrival.files, here);
         const remote = { projects, files: there, place: seconds.placeNode };
+        await inSlices(prepareMerge({ projects: projectsNow(), files: here }, remote));
         const arrivedEntities = entities.map(seconds.place);
         return {
           all,

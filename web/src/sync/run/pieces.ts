@@ -1,7 +1,7 @@
 import { isFields } from "../../lib/script/fields.ts";
 
 /** What the page takes over in a few milliseconds. */
-const PIECE_SIZE = 2_000;
+const PIECE_SIZE = 1_000;
 
 /** A part of a large value: entries of the list or record with that number. A piece that opens another one names it. */
 export type Piece =
