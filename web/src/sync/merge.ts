@@ -47,14 +47,19 @@ export function mergeRecords<T extends { id?: unknown }>(
   );
 }
 
-/** Characters, scenes and props, in the order in which they stand here. */
-export function mergeEntities(local: readonly ScriptEntity[], remote: readonly ScriptEntity[]): ScriptEntity[] {
+/** Characters, scenes and props, in the order in which they stand here. `place` gives them the references of this side. */
+export function mergeEntities(
+  local: readonly ScriptEntity[],
+  remote: readonly ScriptEntity[],
+  place = (entity: ScriptEntity) => entity,
+): ScriptEntity[] {
   const merged = new Map(local.map((entity) => [entity.id, entity]));
   for (const theirs of remote) {
     const mine = merged.get(theirs.id);
     if (mine && timeOf(mine.updatedAt) >= timeOf(theirs.updatedAt)) continue;
     const waiting = new Map(mine?.refs.filter(({ state }) => state === "queued").map((slot) => [slot.id, slot]));
-    merged.set(theirs.id, { ...theirs, refs: theirs.refs.map((slot) => waiting.get(slot.id) ?? slot) });
+    const { refs, ...placed } = place(theirs);
+    merged.set(theirs.id, { ...placed, refs: refs.map((slot) => waiting.get(slot.id) ?? slot) });
   }
   return sameList(local, [...merged.values()]);
 }
@@ -121,13 +126,26 @@ function* meetContents(mine: Placed, theirs: Placed) {
   return { nodes, connections };
 }
 
+const waitingIn = new WeakMap<readonly CanvasNode[], CanvasNode[]>();
+
+function* findWaiting(nodes: readonly CanvasNode[]): Generator<void, CanvasNode[]> {
+  const known = waitingIn.get(nodes);
+  if (known) return known;
+  const waiting: CanvasNode[] = [];
+  for (const node of nodes) yield void (isWaiting(node) && waiting.push(node));
+  waitingIn.set(nodes, waiting);
+  return waiting;
+}
+
 /** Does beforehand, in small steps, what a merge of these two has to do for large canvases. */
 export function* prepareMerge(local: Side, remote: Side): Generator<void, void> {
   const here = byCanvas(local);
   for (const theirs of [...byCanvas(remote).values()].flat()) {
     const mine = here.get(theirs.canvas.id)?.[0];
-    if (mine) yield* meetContents(mine, theirs);
-    else for (const node of theirs.canvas.nodes) yield void placing(remote)(node);
+    if (mine) {
+      yield* findWaiting(mine.canvas.nodes);
+      yield* meetContents(mine, theirs);
+    } else for (const node of theirs.canvas.nodes) yield void placing(remote)(node);
   }
 }
 
@@ -135,7 +153,7 @@ export function* prepareMerge(local: Side, remote: Side): Generator<void, void> 
 function takeOver(mine: Placed, theirs: Placed): Canvas {
   const { nodes, connections } = atOnce(meetContents(mine, theirs));
   const canvas = { ...theirs.canvas, viewport: mine.canvas.viewport, nodes, connections };
-  const busy = mine.canvas.nodes.filter(isWaiting);
+  const busy = atOnce(findWaiting(mine.canvas.nodes));
   if (busy.length === 0) return canvas;
   const there = new Set(nodes.map(({ id }) => id));
   // What is being made for them is paid for, and has no other place to arrive at.
@@ -273,8 +291,8 @@ export function mergeProjects(local: Side, remote: Side, titleOfOther: (title: s
     const [first, ...rest] = [...own, ...foreign];
     if (!first || (own.length === 0 && isDeleted(first.canvas))) continue;
     // What is being made for it still has to arrive somewhere.
-    const isFree = foreign.length === 0 && !first.canvas.nodes.some(isWaiting);
-    if (isFree && isNamed(first.canvas, deletedThere)) continue;
+    const isGone = foreign.length === 0 && isNamed(first.canvas, deletedThere);
+    if (isGone && !first.canvas.nodes.some(isWaiting)) continue;
     let winner = first;
     for (const next of rest) {
       const met = meetCanvases(winner, next, { titleOfOther, isDeleted });

@@ -5,7 +5,7 @@ import type { ScriptEntity } from "../../types/script.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import type { Arrival, SyncDomain } from "../contract.ts";
 import { copyProjectFile } from "../copy-file.ts";
-import { mergeEntities, mergeProjects, prepareMerge, sameList, stampProjects } from "../merge.ts";
+import { mergeEntities, mergeProjects, prepareMerge, sameList, stampProjects, timeOf } from "../merge.ts";
 import { knownSeconds, secondFiles } from "../second-files.ts";
 import { inSlices } from "../slices.ts";
 import { type ArrivedProjects, departingProjects } from "../travel.ts";
@@ -16,6 +16,8 @@ const titleOfOther = (title: string) => translate("config.webdav.otherVersion", 
 
 /** The manifest's reader has read them. */
 const arrivedIn = ({ data }: Arrival) => data as unknown as ArrivedProjects;
+
+const justAfter = (time: string) => new Date(timeOf(time) + 1).toISOString();
 
 interface Stores {
   projects: { getState(): Pick<ProjectStore, "projects" | "mergeProjects" | "flush"> };
@@ -50,13 +52,17 @@ export function canvasDomain({ projects: projectStore, entities: entityStore, co
         const seconds = secondFiles(arrival.files, here);
         const remote = { projects, files: there, place: seconds.placeNode };
         await inSlices(prepareMerge({ projects: projectsNow(), files: here }, remote));
-        const arrivedEntities = entities.map(seconds.place);
+        const placeEntity = (entity: ScriptEntity): ScriptEntity => {
+          const placed = seconds.place(entity);
+          // The other machine shall take over the new reference.
+          return placed === entity ? entity : { ...placed, updatedAt: justAfter(entity.updatedAt) };
+        };
         return {
           all,
           here,
           files: [...arrival.files, ...seconds.entries],
           merge: (local: Project[]) => mergeProjects({ projects: local, files: here }, remote, titleOfOther),
-          mergeEntities: (local: ScriptEntity[]) => mergeEntities(local, arrivedEntities),
+          mergeEntities: (local: ScriptEntity[]) => mergeEntities(local, entities, placeEntity),
         };
       };
 
