@@ -135,6 +135,10 @@ test("what may have been paid for is neither deleted nor made again", async () =
   expect(controller.signal.aborted).toBe(false);
   expect(await apply(run)).toEqual(["模型尚未配置，未开始生成；请让用户先在设置中完成配置"]);
   expect(controller.signal.aborted).toBe(true);
+  // Nor does one whose result the user has deleted.
+  const gone = film("failed", "gone", "deleted");
+  useRemoteTaskStore.setState({ tasks: [{ ...gone, target: { ...gone.target, sourceNodeId: "film" } }] });
+  expect(await apply(run)).toEqual(["模型尚未配置，未开始生成；请让用户先在设置中完成配置"]);
   expect(await apply({ type: "run_generation" }, { ...run, nodeId: "x" }, { ...run, mode: "?" })).toEqual([
     "run_generation 缺少 nodeId",
     "节点不存在：x",

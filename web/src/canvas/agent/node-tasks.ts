@@ -34,7 +34,9 @@ export function listNodeTasks(tasks: readonly RemoteMediaTask[]): NodeTask[] {
 export function latestTaskOf(canvasId: string, nodeId: string): RemoteMediaTask | undefined {
   const isOfNode = ({ target }: RemoteMediaTask) =>
     target.canvasId === canvasId && (target.nodeId === nodeId || target.sourceNodeId === nodeId);
-  const own = listNodeTasks(useRemoteTaskStore.getState().tasks.filter(isOfNode));
+  // A result that the user has deleted holds nobody back: nothing is left of it that could be fetched again.
+  const isHere = ({ task, runId }: NodeTask) => runId !== undefined || isActiveRemoteStatus(task.status);
+  const own = listNodeTasks(useRemoteTaskStore.getState().tasks.filter(isOfNode)).filter(isHere);
   const [newest] = own.toSorted((a, b) => b.task.submittedAt - a.task.submittedAt);
   if (!newest?.runId) return newest?.task;
   const run = own.filter(({ runId }) => runId === newest.runId).map(({ task }) => task);

@@ -11,6 +11,8 @@ import { MemoryEditor } from "./memory-editor.tsx";
 
 /** What lies in the two files; nothing where one can't be read. */
 let kept: { user?: string; project?: string };
+/** Holds writing up. */
+let written: Promise<void> | undefined;
 const button = (name: string) => page.getByRole("button", { name, exact: true });
 const read = (content?: string) =>
   content === undefined ? { ok: false, error: "EISDIR" } : { ok: true as const, content };
@@ -22,6 +24,7 @@ beforeEach(() => {
       readUser: async () => read(kept.user),
       readProject: async () => read(kept.project),
       writeUser: async (user: string) => {
+        await written;
         if (user.includes("refused")) return { ok: false, error: "No room" };
         kept.user = user;
         return { ok: true };
@@ -72,14 +75,14 @@ test("what the agent has noted meanwhile stays, and a refused text does too", as
   await expect.element(box).toHaveValue("Likes green\nLives in Rome\n");
   expect(kept.user).toBe("Likes green\nLives in Rome\n");
 
-  const isWritten = vi.spyOn(window.lumavane?.agentMemory as never, "writeUser" as never);
-  const slow = Promise.withResolvers<object>();
-  isWritten.mockReturnValueOnce(slow.promise as never);
+  let finish = () => {};
+  written = new Promise((resolve) => {
+    finish = resolve;
+  });
   await box.fill("Likes green trees");
   await button("Save").click();
-  await vi.waitFor(() => expect(isWritten).toHaveBeenCalled());
   await box.fill("Likes green trees, too");
-  slow.resolve({ ok: true });
+  finish();
   await expect.element(button("Save")).toBeEnabled();
   await expect.element(box).toHaveValue("Likes green trees, too");
 
