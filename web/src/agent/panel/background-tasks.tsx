@@ -14,7 +14,11 @@ import { useAgentSessionsStore } from "../state/sessions-store.ts";
 import { SESSION_STATUS_LABELS, sessionTitle } from "./session-labels.ts";
 
 /** What the agent does besides the conversation in the panel. */
-export function BackgroundTasks({ controller }: { controller: Pick<AgentController, "abortSession"> }) {
+export function BackgroundTasks({
+  controller,
+}: {
+  controller: Pick<AgentController, "abortSession" | "continueSession">;
+}) {
   const { t } = useTranslation();
   const [open, setOpen] = useState(false);
   const tasks = useAgentSessionsStore(
@@ -42,7 +46,11 @@ export function BackgroundTasks({ controller }: { controller: Pick<AgentControll
               key={task.sessionId}
               task={task}
               onStop={() => void controller.abortSession(task.sessionId)}
-              onLeave={() => setOpen(false)}
+              onOpen={() => {
+                setOpen(false);
+                // On another canvas it is the latest conversation, and shown by itself.
+                void controller.continueSession(task.sessionId);
+              }}
             />
           ))}
         </ul>
@@ -53,7 +61,7 @@ export function BackgroundTasks({ controller }: { controller: Pick<AgentControll
 
 const STOPPING = 1500;
 
-function Task({ task, onStop, onLeave }: { task: AgentSessionSummary; onStop: () => void; onLeave: () => void }) {
+function Task({ task, onStop, onOpen }: { task: AgentSessionSummary; onStop: () => void; onOpen: () => void }) {
   const { t } = useTranslation();
   const navigate = useNavigate();
   const { title, status, scope } = task;
@@ -65,7 +73,7 @@ function Task({ task, onStop, onLeave }: { task: AgentSessionSummary; onStop: ()
     return () => clearTimeout(timer);
   }, [isStopping]);
   const open = () => {
-    onLeave();
+    onOpen();
     // The canvas may have moved to another project since.
     const projectId = useProjectStore.getState().findCanvas(scope.canvasId)?.project.id ?? scope.projectId;
     void navigate(`/canvas/${projectId}/${scope.canvasId}`);
