@@ -1,6 +1,5 @@
 import { existsSync } from "node:fs";
-import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
@@ -14,18 +13,11 @@ let cloud: StandIns;
 let keyStore: KeyStore;
 let program: Program;
 let page: Page;
-/** Stands in front of the system's own commands. */
-let bin: string;
 
 beforeAll(async () => {
-  [cloud, keyStore, bin] = await Promise.all([
-    startStandIns({ first: service }),
-    startKeyStore(),
-    mkdtemp(join(tmpdir(), "lumavane-bin-")),
-  ]);
-  await writeFile(join(bin, "xdg-open"), `#!/bin/sh\necho "$1" >> ${bin}/opened\n`, { mode: 0o755 });
+  [cloud, keyStore] = await Promise.all([startStandIns({ first: service }), startKeyStore()]);
   const addresses = { LUMAVANE_CLOUD_URL: cloud.url, LUMAVANE_WEB_URL: cloud.url, LUMAVANE_GATEWAY_URL: cloud.url };
-  program = await Program.start({ env: { ...keyStore.env, ...addresses, PATH: `${bin}:${process.env.PATH}` } });
+  program = await Program.start({ env: { ...keyStore.env, ...addresses } });
   use(await program.page());
   await page.evaluate(() => localStorage.setItem("lumavane:locale", "en-US"));
   await page.reload();
@@ -34,7 +26,6 @@ afterAll(async () => {
   await program?.dispose();
   await keyStore?.stop();
   await cloud?.close();
-  await rm(bin, { recursive: true, force: true });
 });
 afterEach(({ task }) => {
   play.reply = undefined;
@@ -49,7 +40,7 @@ const button = (name: string | RegExp) => page.getByRole("button", { name, exact
 const session = () => join(program.home, ".config/lumavane/lumavane-auth-session.json");
 const state = () => page.evaluate(async () => (await window.lumavane?.account?.getState())?.state);
 /** The addresses that went to the system's browser. */
-const opened = async () => (await readFile(join(bin, "opened"), "utf8").catch(() => "")).split("\n").slice(0, -1);
+const opened = () => program.opened();
 
 test("the browser signs in by a link that a second start hands over, and the next start needs no browser", async () => {
   await button("Sign in").click();

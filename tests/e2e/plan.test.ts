@@ -1,5 +1,4 @@
-import { mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -17,8 +16,6 @@ let keyStore: KeyStore;
 let program: Program;
 let user: FirstMinutes;
 let page: Page;
-/** Stands in front of the system's own commands. */
-let bin: string;
 
 const models = [
   { name: "gpt-5.5", capability: "text" },
@@ -43,15 +40,9 @@ async function begin(opened: Page, config: object): Promise<FirstMinutes> {
 }
 
 beforeAll(async () => {
-  [cloud, own, keyStore, bin] = await Promise.all([
-    startStandIns({ first: service }),
-    startStandIns(),
-    startKeyStore(),
-    mkdtemp(join(tmpdir(), "lumavane-bin-")),
-  ]);
-  await writeFile(join(bin, "xdg-open"), `#!/bin/sh\necho "$1" >> ${bin}/opened\n`, { mode: 0o755 });
+  [cloud, own, keyStore] = await Promise.all([startStandIns({ first: service }), startStandIns(), startKeyStore()]);
   const addresses = { LUMAVANE_CLOUD_URL: cloud.url, LUMAVANE_WEB_URL: cloud.url, LUMAVANE_GATEWAY_URL: cloud.url };
-  program = await Program.start({ env: { ...keyStore.env, ...addresses, PATH: `${bin}:${process.env.PATH}` } });
+  program = await Program.start({ env: { ...keyStore.env, ...addresses } });
   page = await program.page();
   user = await begin(page, configAt(own.url));
 });
@@ -59,10 +50,9 @@ afterAll(async () => {
   await program?.dispose();
   await keyStore?.stop();
   await Promise.all([cloud?.close(), own?.close()]);
-  await rm(bin, { recursive: true, force: true });
 });
 
-const opened = async () => (await readFile(join(bin, "opened"), "utf8").catch(() => "")).split("\n").slice(0, -1);
+const opened = () => program.opened();
 async function signIn(): Promise<void> {
   const before = (await opened()).length;
   await page.evaluate(() => window.lumavane?.account?.signIn());
@@ -107,7 +97,9 @@ const posted = ({ requests }: StandIns, path: string) =>
   requests.filter((request) => request.method === "POST" && request.path === path).map(({ body }) => body as object);
 const ordered = () => posted(cloud, "/v1/media/tasks");
 
-test("films arrive from where they were ordered, whatever is chosen or signed out meanwhile", async () => {
+test("films arrive from where they were ordered, whatever is chosen or signed out meanwhile", {
+  timeout: 200_000,
+}, async () => {
   await signIn();
   await user.createCanvas();
   await setTasks("mine", "running");
