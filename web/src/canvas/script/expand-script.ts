@@ -1,6 +1,6 @@
 import { videoGenMetadataPatch } from "../../lib/script/generation-templates.ts";
 import { isAtWork } from "../../lib/script/node-picture.ts";
-import { addShotVideoVersion, shotAudioNodeIds, shotVideoTitle } from "../../lib/script/shot-nodes.ts";
+import { addShotVideoVersion, shotVideoTitle } from "../../lib/script/shot-nodes.ts";
 import { applyNodeConfigPatch } from "../../project/model/node-factory.ts";
 import { scriptOf } from "../../project/model/script-node.ts";
 import type { CanvasNode, Connection } from "../../types/canvas.ts";
@@ -11,9 +11,10 @@ import { errorText, findNode } from "../generation/run.ts";
 import { placeEntityPictures } from "../generation/script/entity-pictures.ts";
 import { readyFrame } from "../generation/script/ready-frame.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
-import { filmReferences, linesInto } from "./film-input.ts";
+import { filmReferences, linesInto, soundNodes } from "./film-input.ts";
 import { createFilmNode } from "./film-node.ts";
 import { entitiesOfShots, isConfirmed, withOutput } from "./script-shot.ts";
+import { shotFilms } from "./shot-films.ts";
 import { placeSounds, readSounds, type SoundUrls } from "./shot-sounds.ts";
 
 interface Lists {
@@ -53,10 +54,11 @@ function expandInto(now: Lists, scriptNode: CanvasNode, script: ScriptRecord, ur
   const { output } = script;
   const shots = output.shots.filter(isConfirmed);
   const lists = withoutLostFrames(now, script);
+  const before = new Map(now.nodes.map((node) => [node.id, node]));
   const films = new Map<string, CanvasNode>();
   const fresh = new Set<string>();
   for (const shot of shots) {
-    const known = lists.nodes.find(({ id }) => id === output.expandedShotNodes?.[shot.shotId]);
+    const known = shotFilms(output, shot.shotId, before)[0]?.node;
     const film = known ?? createFilmNode({ scriptNode, script, shot, nodes: lists.nodes, index: fresh.size });
     films.set(shot.shotId, film);
     if (known) continue;
@@ -73,10 +75,7 @@ function expandInto(now: Lists, scriptNode: CanvasNode, script: ScriptRecord, ur
     // What is being made was asked for as it stands there.
     if (isAtWork(film)) continue;
     const references = filmReferences(nodes, script, shot, bindings);
-    const sounds = new Set([
-      ...shotAudioNodeIds(shot, output.shotAudioNodes, shot.shotId),
-      ...shotAudioNodeIds(shot, bindings, shot.shotId),
-    ]);
+    const sounds = soundNodes(shot, output.shotAudioNodes, bindings);
     const { kept, isSame } = linesInto(film.id, references, { nodes, connections, sounds });
     const isNew = fresh.has(shot.shotId);
     const changed = isNew || !isSame || promptToSendAgain(film.metadata) !== shot.finalPrompt;

@@ -22,6 +22,10 @@ export function filmReferences(
   return [...new Set([...pictures.map(({ id }) => id), ...heard])];
 }
 
+/** The nodes of a shot's sounds, of those that it had before too. */
+export const soundNodes = (shot: ScriptShot, ...bindings: ScriptOutput["shotAudioNodes"][]): ReadonlySet<string> =>
+  new Set(bindings.flatMap((bound) => [...shotAudioNodeIds(shot, bound, shot.shotId)]));
+
 /**
  * The lines into a film with these references in place of its former pictures and sounds. What else the user has
  * connected stays.

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { createDefaultScript, createScriptShot } from "../../lib/script/record.ts";
-import { scriptOf } from "../../project/model/script-node.ts";
+import { scriptOf, withScript } from "../../project/model/script-node.ts";
 import { useScriptEntityStore } from "../../project/store/script-entity-store.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import type { ScriptRecord, ScriptShot } from "../../types/script.ts";
@@ -46,6 +46,13 @@ const outputOf = (canvas: TestCanvas) => {
 };
 const filmsOf = (canvas: TestCanvas, shotId: string) =>
   shotFilms(outputOf(canvas), shotId, new Map(canvas.nodes.map((node) => [node.id, node])));
+/** Edits all shots of the script as it stands. */
+function editShots(canvas: TestCanvas, edit: (shot: ScriptShot, index: number) => ScriptShot): void {
+  canvas.nodes = withScript(canvas.nodes, "script", ({ output, ...script }) => ({
+    ...script,
+    output: { ...output, shots: output.shots.map(edit) },
+  }));
+}
 const make = (canvas: TestCanvas, shotId: string, settings?: CanvasNode["metadata"]) =>
   generateShotFilm(canvas.host, "script", shotId, { services: canvas.services, settings });
 const sourcesOf = (canvas: TestCanvas, id: string | undefined) =>
@@ -91,6 +98,38 @@ test("a film that can't begin leaves nothing behind, and one that is refused can
   expect(filmsOf(canvas, "one").map(({ no, node }) => [no, node.metadata.status])).toEqual([[1, "success"]]);
 });
 
+test("a film keeps the place that the user gave it, and what he connected, but no sound that its shot has lost", async () => {
+  const sfxAudio = { name: "rain", audioNodeId: "rain" };
+  const canvas = canvasWith([{ shotId: "one", sfxAudio }]);
+  canvas.add("rain", "audio", { content: "data:rain", status: "success" });
+  canvas.add("moves", "text", { content: "slowly" });
+  await expandScript(canvas.host, "script");
+  const place = filmsOf(canvas, "one")[0]?.node.id ?? "";
+  // It was put on top of something, into a group.
+  const { position } = canvas.node("moves");
+  const middle = () => canvas.node(place).position.y + canvas.node(place).height / 2;
+  canvas.nodes = canvas.nodes.map((node) =>
+    node.id === place ? { ...node, position, metadata: { ...node.metadata, groupId: "group" } } : node,
+  );
+  canvas.connect(`moves>${place}`);
+  const before = middle();
+  expect(sourcesOf(canvas, place)).toEqual(["script", "cat", "rain", "moves"]);
+  editShots(canvas, (shot) => ({ ...shot, sfxAudio: undefined }));
+
+  await make(canvas, "one");
+  expect(canvas.node(place).metadata).toMatchObject({ status: "success", groupId: "group" });
+  expect(middle()).toBe(before);
+  expect(sourcesOf(canvas, place).sort()).toEqual(["cat", "moves", "script"]);
+  await make(canvas, "one");
+  expect(sourcesOf(canvas, filmsOf(canvas, "one")[0]?.node.id).sort()).toEqual(["cat", "moves"]);
+
+  // What the studio shows once the newest one is deleted is the current film for all that follows.
+  canvas.nodes = canvas.nodes.filter(({ id }) => id !== filmsOf(canvas, "one")[0]?.node.id);
+  await expandScript(canvas.host, "script");
+  expect(canvas.notices.at(-1)).toBe("Updated 1 video nodes, created 0");
+  expect(filmsOf(canvas, "one").map(({ no, node }) => [no, node.id])).toEqual([[1, place]]);
+});
+
 test("with storyboards first a film waits for its frame, and begins with it", async () => {
   const canvas = canvasWith([{ shotId: "one" }], { storyboardFirst: true });
   await make(canvas, "one");
@@ -126,17 +165,8 @@ test("the footer gives each confirmed shot its film with its sounds once, and le
   ]);
 
   // Another sound, a new prompt, and a shot that is confirmed now.
-  canvas.nodes = canvas.nodes.map((node) => {
-    const script = scriptOf(node);
-    if (!script) return node;
-    const [one, two, draft] = script.output.shots as [ScriptShot, ScriptShot, ScriptShot];
-    const shots = [
-      { ...one, sfxAudio: uploaded("wind") },
-      { ...two, finalPrompt: "new" },
-      { ...draft, composed: true },
-    ];
-    return { ...node, metadata: { script: { ...script, output: { ...script.output, shots } } } };
-  });
+  const edits = [{ sfxAudio: uploaded("wind") }, { finalPrompt: "new" }, { composed: true }];
+  editShots(canvas, (shot, index) => ({ ...shot, ...edits[index] }));
   await expandScript(canvas.host, "script");
   expect(canvas.notices.at(-1)).toBe("Updated 2 video nodes, created 1, 1 audio");
   expect([sounds(), sources()[0]]).toEqual([

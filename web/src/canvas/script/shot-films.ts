@@ -3,10 +3,9 @@ import {
   addShotVideoVersion,
   existingShotVideoVersions,
   promoteShotVideoVersion,
-  shotAudioNodeIds,
 } from "../../lib/script/shot-nodes.ts";
 import { scriptOf, withScript } from "../../project/model/script-node.ts";
-import type { CanvasNode, NodeMetadata } from "../../types/canvas.ts";
+import type { CanvasNode, Connection, NodeMetadata } from "../../types/canvas.ts";
 import type { ScriptOutput } from "../../types/script.ts";
 import { generateFromNode, planExecution } from "../generation/generate-node.ts";
 import { connectionBetween } from "../generation/lineage.ts";
@@ -16,7 +15,7 @@ import { placeEntityPictures } from "../generation/script/entity-pictures.ts";
 import { readyFrame } from "../generation/script/ready-frame.ts";
 import { resolveNodeGenerationConfig } from "../node-settings/node-config.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
-import { filmReferences, linesInto } from "./film-input.ts";
+import { filmReferences, linesInto, soundNodes } from "./film-input.ts";
 import { createFilmNode } from "./film-node.ts";
 import { entitiesOfShots, type FoundShot, findShot, isConfirmed, withOutput } from "./script-shot.ts";
 import { placeSounds, readSounds } from "./shot-sounds.ts";
@@ -92,7 +91,8 @@ export async function generateShotFilm(
 ): Promise<void> {
   const found = findShot(host, scriptNodeId, shotId);
   if (!found || !isConfirmed(found.shot)) return;
-  const before = findNode(host, found.script.output.expandedShotNodes?.[shotId] ?? "");
+  const nodes = new Map(host.getNodes().map((node) => [node.id, node]));
+  const before = shotFilms(found.script.output, shotId, nodes)[0]?.node;
   if (before && isAtWork(before)) return;
   const release = expectForShot("films", host.canvasId, scriptNodeId, shotId);
   if (!release) return;
@@ -110,6 +110,37 @@ export async function generateShotFilm(
   }
 }
 
+/** A film that is made where the user keeps a place for it. */
+const inPlaceOf = ({ id, position, metadata }: CanvasNode, film: CanvasNode): CanvasNode => ({
+  ...film,
+  id,
+  position,
+  metadata: { ...film.metadata, groupId: metadata.groupId },
+});
+
+interface VersionInput {
+  /** The lines that the film before would have now. */
+  kept: readonly Connection[];
+  references: readonly string[];
+  before: CanvasNode | undefined;
+  scriptNode: CanvasNode;
+  nodes: readonly CanvasNode[];
+}
+
+/** Another version is made of the same as the one before, also of what the user has connected to that. */
+function linesOfVersion({ id }: CanvasNode, { kept, references, before, scriptNode, nodes }: VersionInput) {
+  // An older version may have sounds that the shot had then.
+  const sounds = new Set(nodes.flatMap((node) => (node.type === "audio" ? [node.id] : [])));
+  const inputs = kept.filter(
+    ({ fromNodeId: from, lineage }) =>
+      references.includes(from) || !(lineage || from === scriptNode.id || sounds.has(from)),
+  );
+  return [
+    before ? { ...connectionBetween(before.id, id), lineage: true } : connectionBetween(scriptNode.id, id),
+    ...inputs.map(({ fromNodeId }) => connectionBetween(fromNodeId, id)),
+  ];
+}
+
 async function makeFilm(
   host: CanvasHost,
   { node: scriptNode, script, shot }: FoundShot,
@@ -124,32 +155,28 @@ async function makeFilm(
   const fresh = createFilmNode({ scriptNode, script, shot, nodes: host.getNodes(), before, settings });
   // A place that was made for the film and is still empty takes it.
   const isPlace = before !== undefined && isEmptyPlace(before);
-  const { id, position } = isPlace ? before : fresh;
-  const film = { ...fresh, id, position };
+  const film = isPlace ? inPlaceOf(before, fresh) : fresh;
+  const { id, title } = film;
   const config = resolveNodeGenerationConfig(host.config(), film, "video");
   if (!planExecution(host, config, { capability: "video", phase: "first" })) return;
 
   if (!hasFrame()) await placeEntityPictures(host, scriptNode.id, entitiesOfShots([shot]));
   const urls = await readSounds([shot], host.getNodes());
+  const outputNow = () => scriptOf(findNode(host, scriptNode.id))?.output ?? script.output;
+  const former = outputNow();
   host.setNodes((now) => {
-    const output = scriptOf(now.find((node) => node.id === scriptNode.id))?.output ?? script.output;
-    const { nodes, bindings } = placeSounds(now, output, [shot], { urls, besideOf: () => film });
+    const { nodes, bindings } = placeSounds(now, former, [shot], { urls, besideOf: () => film });
     return withOutput(nodes, scriptNode.id, () => ({ shotAudioNodes: bindings }));
   });
 
   const nodes = host.getNodes();
-  const sounds = scriptOf(findNode(host, scriptNode.id))?.output.shotAudioNodes;
-  const references = filmReferences(nodes, script, shot, sounds);
-  const lines = isPlace
-    ? linesInto(id, references, {
-        nodes,
-        connections: host.getConnections(),
-        sounds: shotAudioNodeIds(shot, sounds, shot.shotId),
-      }).kept
-    : [
-        before ? { ...connectionBetween(before.id, id), lineage: true } : connectionBetween(scriptNode.id, id),
-        ...references.map((reference) => connectionBetween(reference, id)),
-      ];
-  const { title } = film;
+  const { shotAudioNodes } = outputNow();
+  const references = filmReferences(nodes, script, shot, shotAudioNodes);
+  const { kept } = linesInto((before ?? film).id, references, {
+    nodes,
+    connections: host.getConnections(),
+    sounds: soundNodes(shot, former.shotAudioNodes, shotAudioNodes),
+  });
+  const lines = isPlace ? kept : linesOfVersion(film, { kept, references, before, scriptNode, nodes });
   await generateFromNode(withComingNode(host, film, lines), id, "video", shot.finalPrompt ?? "", { ...options, title });
 }

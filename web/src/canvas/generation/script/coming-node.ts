@@ -12,8 +12,8 @@ export function isEmptyPlace({ metadata }: CanvasNode): boolean {
 
 /**
  * The canvas as if a node with its connections stood on it already. It comes there with the first thing that its run
- * writes, where nothing stands then, so that a run which never begins leaves nothing behind. The user's selection and
- * panels stay as they are.
+ * writes, where nothing stands then, so that a run which never begins leaves nothing behind. A place that is used again
+ * stays where it is. The user's selection and panels stay as they are.
  */
 export function withComingNode(host: CanvasHost, node: CanvasNode, lines: readonly Connection[]): CanvasHost {
   let isThere = false;
@@ -30,7 +30,8 @@ export function withComingNode(host: CanvasHost, node: CanvasNode, lines: readon
       }
       isThere = true;
       host.setNodes((nodes) => {
-        const position = freeSpotBelow(node.position, node, others(nodes));
+        const place = nodes.find(({ id }) => id === node.id);
+        const position = place?.position ?? freeSpotBelow(node.position, node, others(nodes));
         return update([...others(nodes), { ...node, position }]);
       });
       // What it was to be connected with may have gone meanwhile.
