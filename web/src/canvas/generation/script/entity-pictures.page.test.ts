@@ -83,4 +83,10 @@ test("a slot gets what its node makes, and waits for no run that is over", async
     storageKey: "image:new",
   });
   stop();
+
+  // The page ended while it was fetching a picture of the library.
+  entities().assignRefSource(entityId, "ref", { state: "queued", source: "library", assetId: "photo" });
+  const stopAgain = followEntityRefs();
+  await expect.poll(slot).toMatchObject({ state: "ready", nodeId: "sheet", storageKey: "image:new" });
+  stopAgain();
 });

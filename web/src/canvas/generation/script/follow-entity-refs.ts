@@ -28,6 +28,14 @@ function offerPicture(node: CanvasNode): void {
   useScriptEntityStore.getState().assignRefSource(entityId, refId, patch);
 }
 
+/** Ends the waiting for pictures of the library that an earlier page was fetching: they have no node yet. */
+function endFetching(): void {
+  const { entities, releaseRef } = useScriptEntityStore.getState();
+  for (const { id, refs } of entities) {
+    for (const slot of refs) if (slot.state === "queued" && !slot.nodeId) releaseRef(id, slot.id);
+  }
+}
+
 /** Ends the waiting of a slot whose node makes nothing any more, wherever that stands. */
 function endWaiting(entityId: string, { id, state, nodeId }: EntityRefSlot): void {
   if (state !== "queued" || !nodeId) return;
@@ -46,10 +54,13 @@ function endWaiting(entityId: string, { id, state, nodeId }: EntityRefSlot): voi
 export function followEntityRefs(): () => void {
   let seen = new WeakSet<readonly CanvasNode[]>();
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let isFirstLook = true;
   const look = () => {
     const { hydrated, entities } = useScriptEntityStore.getState();
     const { hydrationStatus, projects } = useProjectStore.getState();
     if (!hydrated || hydrationStatus === "pending" || hydrationStatus === "error") return;
+    if (isFirstLook) endFetching();
+    isFirstLook = false;
     for (const { nodes } of projects.flatMap(({ canvases }) => canvases)) {
       if (seen.has(nodes)) continue;
       seen.add(nodes);
