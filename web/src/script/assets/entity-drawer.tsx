@@ -9,7 +9,7 @@ import { Textarea } from "../../ui/controls/textarea.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { ENTITY_GROUPS } from "../entities/entity-groups.ts";
 import { useStudio } from "../studio-context.ts";
-import { type DraftText, draftOf, keepDraft } from "./entity-draft.ts";
+import { DRAFT_TEXTS, type DraftText, draftOf, keepDraft } from "./entity-draft.ts";
 import { EntitySlots } from "./entity-slots.tsx";
 
 const SUFFIXES = { character: "Character", scene: "Scene", item: "Item" } as const;
@@ -31,6 +31,7 @@ export function EntityDrawer({ entityId, group, onKeep, onClose }: EntityDrawerP
   const [draft, setDraft] = useState(() => draftOf(entity ?? {}, group));
   const { icon: Icon, label } = ENTITY_GROUPS[draft.group];
   const suffix = SUFFIXES[draft.group];
+  const isEdited = DRAFT_TEXTS.some((key) => draft[key] !== (entity?.[key] ?? ""));
   const done = () => {
     if (!draft.name.trim()) {
       host.notify("info", t("canvas.scriptAssets.nameRequired"));
@@ -47,6 +48,8 @@ export function EntityDrawer({ entityId, group, onKeep, onClose }: EntityDrawerP
     <Dialog open onOpenChange={(open) => !open && onClose()}>
       <DialogContent
         aria-describedby={undefined}
+        // A press beside the drawer must not throw away what was written.
+        onPointerDownOutside={(event) => isEdited && event.preventDefault()}
         className="mr-0 flex h-full max-h-full w-[470px] max-w-full flex-col gap-0 overflow-hidden rounded-none border-y-0 border-r-0 p-0 sm:max-w-full"
       >
         <header className="flex h-14 shrink-0 items-center gap-2 px-5">

@@ -12,7 +12,8 @@ import { useStudio } from "../studio-context.ts";
 /** What the user is asked before something is made for shots. */
 export type ComposeQuestion =
   | { kind: "film"; shotId: string; isAgain: boolean }
-  | { kind: "frames"; shotIds: readonly string[] }
+  /** Without a shot, those of all that have none. */
+  | { kind: "frames"; shotId?: string }
   | { kind: "pick"; shotId: string; source: "canvas" | "library" };
 
 function FilmDialog({ shotId, isAgain, onClose }: { shotId: string; isAgain: boolean; onClose(): void }) {
@@ -39,14 +40,21 @@ function FilmDialog({ shotId, isAgain, onClose }: { shotId: string; isAgain: boo
   );
 }
 
-export function ComposeDialog({ question, onClose }: { question: ComposeQuestion; onClose(): void }) {
+interface ComposeDialogProps {
+  question: ComposeQuestion;
+  /** The shots that have no storyboard image now. */
+  pending: readonly string[];
+  onClose(): void;
+}
+
+export function ComposeDialog({ question, pending, onClose }: ComposeDialogProps) {
   const { t } = useTranslation();
   const { host, nodeId, script } = useStudio();
   switch (question.kind) {
     case "film":
       return <FilmDialog {...question} onClose={onClose} />;
     case "frames": {
-      const { shotIds } = question;
+      const shotIds = question.shotId ? [question.shotId] : pending;
       return (
         <ImageSettingsDialog
           title={t("canvas.scriptCompose.sbSettingsTitle")}

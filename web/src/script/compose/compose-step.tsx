@@ -130,7 +130,7 @@ export function ComposeStep() {
         host.notify("warning", t("canvas.scriptCompose.waitStoryboard"));
       } else setQuestion({ kind: "film", shotId, isAgain: hasFilm });
     },
-    generateFrame: () => setQuestion({ kind: "frames", shotIds: [shotId] }),
+    generateFrame: () => setQuestion({ kind: "frames", shotId }),
     pickFrame: (source) => setQuestion({ kind: "pick", shotId, source }),
   };
   const caption = hasFrames ? imageGenCaption(script) : "";
@@ -171,13 +171,15 @@ export function ComposeStep() {
             works={works}
             sequence={sequence}
             active={shotId}
-            onGenerateAll={() => setQuestion({ kind: "frames", shotIds: pendingFrames(works) })}
+            onGenerateAll={() => setQuestion({ kind: "frames" })}
           />
         </div>
         <PromptCard shot={shot} onStep={sequence.step} />
       </div>
       <ComposeFooter generating={generating} />
-      {question && <ComposeDialog question={question} onClose={() => setQuestion(null)} />}
+      {question && (
+        <ComposeDialog question={question} pending={pendingFrames(works)} onClose={() => setQuestion(null)} />
+      )}
     </div>
   );
 }

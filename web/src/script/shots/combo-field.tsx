@@ -2,6 +2,7 @@ import { ChevronDown } from "lucide-react";
 import { type KeyboardEvent, useId, useRef, useState } from "react";
 import { AnchoredPopover } from "../../ui/controls/anchored-popover.tsx";
 import { cn } from "../../ui/controls/cn.ts";
+import { isImeComposing } from "../../ui/controls/editable/keyboard.ts";
 import { Input } from "../../ui/controls/input.tsx";
 import { Z_LAYERS } from "../../ui/controls/layers.ts";
 
@@ -26,6 +27,7 @@ export function ComboField({ label, value, options, onChange }: ComboFieldProps)
     setList(null);
   };
   const onKeyDown = (event: KeyboardEvent) => {
+    if (isImeComposing(event.nativeEvent)) return;
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     const active = list?.shown[list.row];
     if (step && list) open(list.shown, (list.row + step + list.shown.length) % list.shown.length);

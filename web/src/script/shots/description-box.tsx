@@ -1,6 +1,6 @@
 import { Plus } from "lucide-react";
 import { useMemo, useRef, useState } from "react";
-import { SCRIPT_ENTITY_GROUPS } from "../../lib/script/entities.ts";
+import { isEntityReady, SCRIPT_ENTITY_GROUPS } from "../../lib/script/entities.ts";
 import { attachEntityToScript } from "../../lib/script/record.ts";
 import { describeShot, descriptionOf } from "../../lib/script/rich-text.ts";
 import { upsertScriptEntityByName } from "../../project/store/entity-by-name.ts";
@@ -23,6 +23,9 @@ const TYPED_MENTION = new RegExp(`@([^\\s@${CHIP_CHARACTER}]*)$`);
 /** Something that can be written behind "@": what the script knows, something new, or the way to where it is made. */
 type Offer = Mention & { entity?: ScriptEntity; group?: ScriptEntityGroup };
 
+const kindOf = (entity: ScriptEntity) =>
+  isEntityReady(entity) ? "canvas.scriptStudio.pickerKindReady" : "canvas.scriptStudio.pickerKindEmpty";
+
 /** What "@" offers while a name is typed. */
 function useOffers(typed: string): MentionGroup<Offer>[] {
   const { t } = useTranslation();
@@ -30,11 +33,10 @@ function useOffers(typed: string): MentionGroup<Offer>[] {
   const known = entities.map((entity): Offer => {
     const { icon: Icon, label } = ENTITY_GROUPS[entity.group];
     const slot = entity.refs.find(({ state }) => state === "ready");
-    const kind = t(slot ? "canvas.scriptStudio.pickerKindReady" : "canvas.scriptStudio.pickerKindEmpty");
     return {
       id: entity.id,
       name: entity.name,
-      detail: `${t(label)} · ${kind}`,
+      detail: `${t(label)} · ${t(kindOf(entity))}`,
       search: entity.name,
       icon: Icon,
       thumbnail: slot && <SlotPicture slot={slot} fallback={<Icon className="size-4" aria-hidden />} />,
@@ -102,7 +104,7 @@ export function DescriptionBox({ shot }: { shot: ScriptShot }) {
       openStep(2);
     } else if (entity && shot.entityRefs.includes(entity.id)) {
       eraseBefore(length);
-      host.notify("info", `${entity.name} · ${t("canvas.scriptStudio.pickerKindReady")}`);
+      host.notify("info", `${entity.name} · ${t(kindOf(entity))}`);
     } else {
       const meta = entity ?? attach(name, group ?? "character");
       editable.current?.insertChip(entityChip(meta.id, meta), length);
