@@ -11,6 +11,8 @@ interface Arrival {
 
 /** What one thread carries before another takes over. */
 const FULL_DAY = 30_000_000;
+/** Nor does one that waits for more keep what it has carried. */
+const IDLE_MS = 1_000;
 
 /**
  * Sends loads to the host as blobs: of plain bytes, everyone who watches the page's requests gets a text, and with a
@@ -24,19 +26,26 @@ export function createPorters(): (load: Load, onFailure: () => void) => void {
     const worker = new Worker(location.href);
     const underWay = new Map<string, () => void>();
     let carried = 0;
+    let idle: ReturnType<typeof setTimeout> | undefined;
+    const end = () => {
+      worker.terminate();
+      if (current === it) current = null;
+    };
     worker.onmessage = ({ data: { address, hasArrived } }: MessageEvent<Arrival>) => {
       if (!hasArrived) underWay.get(address)?.();
       underWay.delete(address);
-      if (carried >= FULL_DAY && underWay.size === 0) worker.terminate();
+      if (underWay.size === 0) idle = setTimeout(end, carried >= FULL_DAY ? 0 : IDLE_MS);
     };
-    return {
+    const it = {
       take(load: Load, onFailure: () => void) {
+        clearTimeout(idle);
         underWay.set(load.address, onFailure);
         carried += load.bytes.byteLength;
         if (carried >= FULL_DAY) current = null;
         worker.postMessage(load, [load.bytes]);
       },
     };
+    return it;
   }
 
   return (load, onFailure) => {

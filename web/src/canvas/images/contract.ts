@@ -51,11 +51,12 @@ export type ImageTask<K extends ImageTaskKind = ImageTaskKind> = {
   [Kind in K]: { kind: Kind } & ImageTasks[Kind]["told"];
 }[K];
 
-/** An address that only the page can draw comes as a bitmap; a mask needs no picture. */
+/** What only the page can draw comes as a bitmap; a mask needs no picture. */
 export type ImageSource = Blob | ImageBitmap | null;
 export interface ImageRequest {
   id: number;
-  source: ImageSource;
+  /** Or the address of a file. */
+  source: ImageSource | string;
   task: ImageTask;
 }
 export type ImageReply = { id: number; answer: ImageTasks[ImageTaskKind]["answer"] } | { id: number; failed: true };

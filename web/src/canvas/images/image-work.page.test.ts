@@ -1,4 +1,4 @@
-import { beforeAll, expect, test } from "vitest";
+import { beforeAll, expect, test, vi } from "vitest";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { coverImage, cropImage, drawMask, measureImage, shrinkImage, splitImage, upscaleImage } from "./image-work.ts";
 
@@ -79,6 +79,18 @@ test("what can't be read fails in words, and the next picture is read again", as
   await expect(measureImage(broken)).rejects.toThrow("Failed to read image");
   const small = await shrinkImage(await picture(300, 100), { width: 30, height: 10 });
   expect([small.type, await measureImage(small)]).toEqual(["image/webp", { width: 30, height: 10 }]);
+});
+
+test("a worker that rests gives back the files that it was given, and the next picture gets another one", async () => {
+  const terminate = vi.spyOn(Worker.prototype, "terminate");
+  const url = URL.createObjectURL(await picture(300, 100));
+  for (const times of [1, 2]) {
+    const small = await shrinkImage(url, { width: 30, height: 10 });
+    expect((await pixelsOf(small)).at(28, 5)[2]).toBeGreaterThan(200);
+    await expect.poll(() => terminate.mock.calls.length).toBe(times);
+  }
+  URL.revokeObjectURL(url);
+  terminate.mockRestore();
 });
 
 test("small copies of a photograph that was taken upright stand upright", async () => {

@@ -18,8 +18,12 @@ import { isTurned } from "./declared-turn.ts";
 // All work on pixels is done in workers: a photograph would hold the page for seconds. Whatever goes wrong there ends
 // as the one error that a user can read.
 
+/** The browser keeps every file that a worker was given, until that collects its memory: it hardly ever does. */
+const MOST_FILES = 20;
+const REST_MS = 2_000;
+
 interface ImageWorker {
-  ask(source: ImageSource, task: ImageTask): Promise<unknown>;
+  ask(source: ImageRequest["source"], task: ImageTask): Promise<unknown>;
   end(): void;
 }
 
@@ -27,11 +31,14 @@ function startWorker(): ImageWorker {
   const worker = new Worker(new URL("./image-worker.ts", import.meta.url), { type: "module", name: "images" });
   const waiting = new Map<number, (reply: ImageReply) => void>();
   let last = 0;
+  let given = 0;
+  let rest: ReturnType<typeof setTimeout> | undefined;
   const failAll = () => {
     for (const [id, take] of waiting) take({ id, failed: true });
     end();
   };
   const end = () => {
+    clearTimeout(rest);
     worker.terminate();
     if (shared === it) shared = undefined;
   };
@@ -41,11 +48,15 @@ function startWorker(): ImageWorker {
   const it: ImageWorker = {
     end,
     ask(source, task) {
+      clearTimeout(rest);
       last += 1;
+      given += 1;
+      if (given >= MOST_FILES && shared === it) shared = undefined;
       const request: ImageRequest = { id: last, source, task };
       return new Promise((resolve, reject) => {
         waiting.set(request.id, (reply) => {
           waiting.delete(request.id);
+          if (waiting.size === 0) rest = setTimeout(end, REST_MS);
           if ("answer" in reply) resolve(reply.answer);
           else reject(new Error(translate("common.imageReadFailed")));
         });
@@ -60,7 +71,7 @@ let shared: ImageWorker | undefined;
 type Answer<T extends ImageTask> = ImageTasks[T["kind"]]["answer"];
 
 /** Small tasks come by the hundred and share a worker; what fills the memory gets one of its own, and gives it back. */
-async function inWorker<T extends ImageTask>(source: ImageSource, task: T): Promise<Answer<T>> {
+async function inWorker<T extends ImageTask>(source: ImageRequest["source"], task: T): Promise<Answer<T>> {
   if (task.kind === "measure" || task.kind === "shrink" || task.kind === "cover") {
     shared ??= startWorker();
     return (await shared.ask(source, task)) as Answer<T>;
@@ -98,9 +109,9 @@ export const measureImage = async (file: Blob): Promise<Size> => inWorker(await 
 export const uprightImage = async (file: Blob): Promise<Blob> =>
   (await isTurned(file)) ? inWorker(file, { kind: "upright" }) : file;
 
-/** A small WebP copy of exactly that size. */
-export const shrinkImage = async (file: Blob, { width, height }: Size): Promise<Blob> =>
-  inWorker(await sourceOf(file), { kind: "shrink", width, height });
+/** A small WebP copy of exactly that size. At an address, which no drawing may have, the file is read in the worker. */
+export const shrinkImage = async (file: Blob | string, { width, height }: Size): Promise<Blob> =>
+  inWorker(typeof file === "string" ? file : await sourceOf(file), { kind: "shrink", width, height });
 
 /** A WebP copy whose shorter side has that many pixels at most: enough to fill a tile of that size. */
 export const coverImage = async (file: Blob, edge: number): Promise<Blob> =>

@@ -122,7 +122,8 @@ async function work(picture: ImageBitmap, task: ImageTask<"measure" | "upright" 
   }
 }
 
-async function answer({ source, task }: ImageRequest): Promise<ImageTasks[ImageTaskKind]["answer"]> {
+async function answer({ source: given, task }: ImageRequest): Promise<ImageTasks[ImageTaskKind]["answer"]> {
+  const source = typeof given === "string" ? await (await fetch(given)).blob() : given;
   if (task.kind === "mask") return mask(task);
   if (task.kind === "shrink") return shrink(source, task);
   if (task.kind === "cover") return cover(source, task.edge);

@@ -1,4 +1,4 @@
-import { onUrlDropped } from "../../../project/media/object-urls.ts";
+import { onUrlDropped, storedType } from "../../../project/media/object-urls.ts";
 import { shrinkImage } from "../../images/image-work.ts";
 
 /** Below this a picture is cheap enough as it is. */
@@ -25,8 +25,11 @@ async function takeTurn<T>(work: () => Promise<T>): Promise<T> {
 }
 
 async function shrink(url: string, width: number, height: number): Promise<string> {
-  const blob = await (await fetch(url)).blob();
-  return URL.createObjectURL(await shrinkImage(blob, { width, height }));
+  // What the page reads stays in memory until it collects its own, long after the picture has gone.
+  const type = storedType(url);
+  const isPixels = type?.startsWith("image/") && type !== "image/svg+xml";
+  const source = isPixels ? url : await (await fetch(url)).blob();
+  return URL.createObjectURL(await shrinkImage(source, { width, height }));
 }
 
 /**
