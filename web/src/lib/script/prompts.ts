@@ -25,12 +25,20 @@ export const entityTags = ({ entityRefs }: Pick<ScriptShot, "entityRefs">, entit
     return entity ? [`[${GROUP_LABEL[entity.group]}:${entity.name}]`] : [];
   });
 
+/** Whether names stand in a description where its runs have them. The agent lists them behind a text of its own. */
+function holdsNames({ descriptionRich, description }: ScriptShot): boolean {
+  const [first = "", ...rest] = richTextToPlain(descriptionRich, () => "\0").split("\0");
+  const last = rest.at(-1);
+  if (last === undefined || !description.startsWith(first) || !description.endsWith(last)) return false;
+  return description.length >= first.length + last.length + rest.length;
+}
+
 /** The description with the names that its characters have now; as it was written when one of them is gone. */
-function describedNow({ descriptionRich, description }: ScriptShot, entities: readonly ScriptEntity[]): string {
+function describedNow(shot: ScriptShot, entities: readonly ScriptEntity[]): string {
+  const { descriptionRich, description } = shot;
   const nameOf = (entityId: string) => entities.find(({ id }) => id === entityId)?.name;
   const isWhole = descriptionRich.every((run) => run.t === "text" || nameOf(run.entityId));
-  const isNamed = descriptionRich.some(({ t }) => t === "ref");
-  const text = isNamed && isWhole ? richTextToPlain(descriptionRich, (id) => nameOf(id) ?? "") : description;
+  const text = isWhole && holdsNames(shot) ? richTextToPlain(descriptionRich, (id) => nameOf(id) ?? "") : description;
   return stripTrailingMention(text);
 }
 

@@ -199,6 +199,17 @@ test("a film's prompt says how the shot is taken, who is in it and in which styl
     "— 全局风格 —",
     "赛博朋克",
   ]);
+  const secondLine = (said: Partial<ScriptShot>, name: string) =>
+    buildShotVideoPrompt({ ...shot, ...said }, [{ ...ming, name }], "").split("\n")[1];
+  const again = describeShot("夜里 @[entity:ming] 推门", [ming]);
+  expect(secondLine(again, "小红")).toBe("夜里 小红 推门");
+  // The agent writes names into its text, and lists them behind it.
+  const ref = { t: "ref", entityId: "ming" } as const;
+  const written = { description: "小明推门", descriptionRich: [{ t: "text", v: "小明推门" } as const, ref] };
+  expect(secondLine(written, "小明")).toBe("小明推门");
+  expect(secondLine({ ...again, descriptionRich: [{ t: "text", v: "夜里  推门" }, ref] }, "小明")).toBe(
+    "夜里 小明 推门",
+  );
   const empty = createScriptShot(1, { sfx: "雨", dialogue: "走" });
   expect(buildShotVideoPrompt(empty, [], "", { storyboardFirst: true })).toBe(
     "从首帧开始：\n音效：雨\n台词：「走」\n\n— 实体绑定 —\n  （无）\n\n— 全局风格 —\n（未设置）",
