@@ -1,6 +1,7 @@
 import type { AgentSessionEnvelope } from "../../lib/desktop/agent.ts";
 import type { AgentBridge } from "../../lib/desktop/types.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
+import { projectsRead } from "../../project/store/projects-read.ts";
 import { busyCanvases, useAgentSessionsStore } from "../state/sessions-store.ts";
 import type { CanvasBridge } from "./bridge.ts";
 
@@ -33,7 +34,8 @@ export function serveCanvases(agent: AgentBridge) {
   return {
     routeOps: (envelope: AgentSessionEnvelope) => withBridge((loaded) => loaded.route(envelope)),
     /** An agent that ended with the program could not say so to its scripts. */
-    onListed(): void {
+    async onListed(): Promise<void> {
+      await projectsRead();
       const canvases = useProjectStore.getState().projects.flatMap((project) => project.canvases);
       const isWaiting = canvases.filter(({ nodes }) =>
         nodes.some(({ metadata }) => metadata.script?.output?.status === "generating"),

@@ -3,7 +3,7 @@ import { resolveCapabilityModel } from "../../generation/config/model-config.ts"
 import { applyCanvasAgentOps } from "../../project/ops/apply-canvas-ops.ts";
 import { type CanvasOp, isFields, isText, normalizeCanvasOp } from "../../project/ops/canvas-op.ts";
 import type { ModelDefaults } from "../../project/ops/outcome.ts";
-import { useProjectStore } from "../../project/store/project-store.ts";
+import { projectsRead } from "../../project/store/projects-read.ts";
 import type { CanvasOpReceipt, CanvasSnapshot } from "../../types/canvas.ts";
 import { endpointDefaults } from "../node-settings/model-change.ts";
 import { canvasHost, lentCanvas, whenCanvasOpens } from "../open/canvas-host.ts";
@@ -38,16 +38,6 @@ export const applyAgentOps = (canvasId: string, ops: unknown): Promise<CanvasOpR
     return entries.map(({ value, outcome = invalid("op 结构无法解析") }, opIndex) => {
       const opType = isFields(value) && isText(value.type) ? value.type : "unknown";
       return { opIndex, opType, ...outcome };
-    });
-  });
-
-const projectsRead = () =>
-  new Promise<void>((resolve) => {
-    if (useProjectStore.getState().hydrated) return resolve();
-    const stop = useProjectStore.subscribe(({ hydrated }) => {
-      if (!hydrated) return;
-      stop();
-      resolve();
     });
   });
 

@@ -3,6 +3,7 @@ import { storeCanvasImage, storeCanvasMedia } from "../../project/media/project-
 import { buildImageMetadata, buildVideoMetadata } from "../../project/model/node-metadata.ts";
 import { fitSizeInBox } from "../../project/model/node-size.ts";
 import { NODE_TYPE_DEFAULTS } from "../../project/model/node-types.ts";
+import { projectsRead } from "../../project/store/projects-read.ts";
 import type { NodeMetadata, Size } from "../../types/canvas.ts";
 import type { StoredMedia } from "../../types/media.ts";
 import { canvasHost } from "../open/canvas-host.ts";
@@ -30,6 +31,7 @@ export const placeFile = (
   store: (nodeId: string) => Promise<StoredMedia>,
 ): Promise<void> =>
   inTurn(canvasId, async () => {
+    await projectsRead();
     const id = `agent-${kind}-${handle}`;
     const isThere = canvasHost(canvasId)
       .getNodes()

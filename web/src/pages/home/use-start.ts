@@ -4,22 +4,12 @@ import { useAgentPanelStore } from "../../agent/state/panel-store.ts";
 import { startPrompt } from "../../agent/state/start-prompt.ts";
 import { findProjectById } from "../../project/store/project-records.ts";
 import { type CanvasPlace, useProjectStore } from "../../project/store/project-store.ts";
+import { projectsRead } from "../../project/store/projects-read.ts";
 import { notify } from "../../ui/controls/notify.tsx";
 import { type MessageKey, translate } from "../../ui/i18n/runtime.ts";
 import { useHomeDraftStore } from "./draft-store.ts";
 
 const { getState: draft } = useHomeDraftStore;
-
-/** Settled when the projects are read, or can't be: whoever is quick may send before that. */
-const projectsRead = (): Promise<void> =>
-  new Promise((resolve) => {
-    if (useProjectStore.getState().hydrationStatus !== "pending") return resolve();
-    const unsubscribe = useProjectStore.subscribe(({ hydrationStatus }) => {
-      if (hydrationStatus === "pending") return;
-      unsubscribe();
-      resolve();
-    });
-  });
 
 /** Why nothing can be started now. */
 function obstacle(): MessageKey | undefined {
@@ -41,6 +31,7 @@ export function useStart() {
     if (isLocked.current) return;
     isLocked.current = true;
     setIsStarting(true);
+    // Whoever is quick sends before that.
     await projectsRead();
     let complaint = obstacle();
     try {
