@@ -123,7 +123,7 @@ test("a look loses nothing to an edit, and where both have edited, both versions
   expect(await b.holds()).toEqual(await a.holds());
 
   const [before, media] = [await a.holds(), await mediaOnServer()];
-  await machines.round();
+  for (const machine of [b, a]) await machine.sync();
   expect([await a.holds(), await b.holds()]).toEqual([before, before]);
   expect(await mediaOnServer()).toEqual(media);
 });
@@ -132,7 +132,7 @@ test("a deleted canvas goes on both, a deleted project comes back, and an emptie
   await a.createProject("Draft");
   await a.upload(a.page.locator("#tool-upload"), "Sketch.png", "image/png", makePicture("sketch", 300, 200));
   await node(a, "image").locator("img").waitFor();
-  await machines.round();
+  for (const machine of [a, b]) await machine.sync();
   const before = await a.holds();
   expect(await b.holds()).toEqual(before);
 
@@ -146,7 +146,7 @@ test("a deleted canvas goes on both, a deleted project comes back, and an emptie
   await a.page.getByRole("menuitem", { name: "Delete project" }).click();
   await a.page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
   await a.page.getByRole("heading", { name: "Projects" }).waitFor();
-  await machines.round();
+  for (const machine of [a, b]) await machine.sync();
   const left = before.filter((line) => !line.includes("(other version)"));
   expect(left).toHaveLength(before.length - 1);
   expect([await a.holds(), await b.holds()]).toEqual([left, left]);
