@@ -1,14 +1,19 @@
 import { type CDPSession, chromium, type Page } from "playwright";
 import { build, preview } from "vite";
 import { CHROMIUM } from "../../support/chromium.ts";
-import type { Steps } from "./scene.ts";
 
 /**
  * Prints for how long a sync of 20,000 nodes holds the page, in milliseconds of its thread: on a busy machine the
  * clock would also count what others do.
  *   npm run bench:sync -- 1 50    (into how many canvases the nodes are put)
  */
-declare const window: { steps: Steps };
+declare const window: {
+  /** Those of `scene.ts`. */
+  steps: Record<"sync" | "editElsewhere" | "syncWhilePanning" | "forget", () => Promise<void>> & {
+    isReady(): boolean;
+    prepare(canvases: number): Promise<void>;
+  };
+};
 
 const GOAL = 50;
 
@@ -60,20 +65,15 @@ function report(name: string, events: readonly TraceEvent[]): void {
 }
 
 async function measure(page: Page, session: CDPSession, canvases: number): Promise<void> {
-  const run = (step: keyof Steps, what: string) => async () =>
-    report(
-      `${canvases} × ${20_000 / canvases}: ${what}`,
-      await traced(session, () =>
-        page.evaluate(([name, count]) => window.steps[name](count), [step, canvases] as const),
-      ),
-    );
-  await run("prepare", "storing alone")();
-  await run("sync", "everything goes out")();
-  await run("sync", "nothing has changed")();
+  const run = async (what: string, work: () => Promise<void>) =>
+    report(`${canvases} × ${20_000 / canvases}: ${what}`, await traced(session, work));
+  await run("storing alone", () => page.evaluate((count) => window.steps.prepare(count), canvases));
+  await run("everything goes out", () => page.evaluate(() => window.steps.sync()));
+  await run("nothing has changed", () => page.evaluate(() => window.steps.sync()));
   await page.evaluate(() => window.steps.editElsewhere());
-  await run("syncWhilePanning", "an edit comes while panning")();
+  await run("an edit comes while panning", () => page.evaluate(() => window.steps.syncWhilePanning()));
   await page.evaluate(() => window.steps.forget());
-  await run("sync", "everything comes in")();
+  await run("everything comes in", () => page.evaluate(() => window.steps.sync()));
 }
 
 const configFile = new URL("vite.config.ts", import.meta.url).pathname;
@@ -86,7 +86,7 @@ try {
   const session = await page.context().newCDPSession(page);
   for (const canvases of process.argv.length > 2 ? process.argv.slice(2).map(Number) : [1, 50]) {
     await page.goto("http://127.0.0.1:5198/");
-    await page.waitForFunction(() => "steps" in window);
+    await page.waitForFunction(() => "steps" in window && window.steps.isReady());
     await measure(page, session, canvases);
   }
 } finally {

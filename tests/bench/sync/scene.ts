@@ -53,6 +53,8 @@ let server = new PlayedServer();
 let first: Project[] = [];
 
 const steps = {
+  /** The projects of the last run are read first, and would come back later. */
+  isReady: () => store().hydrated,
   async prepare(canvases: number) {
     performance.mark("begin");
     server = new PlayedServer();
@@ -85,5 +87,4 @@ const steps = {
   },
   forget: () => show([]),
 };
-export type Steps = typeof steps;
 Object.assign(window, { steps });
