@@ -3,6 +3,7 @@ import { modelChangePatch } from "../../canvas/node-settings/model-change.ts";
 import { useNodeSettings } from "../../canvas/node-settings/use-node-settings.ts";
 import { ImageSettingsPanel } from "../../canvas/settings/image-settings-panel.tsx";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
+import { usesPlan } from "../../generation/config/model-config.ts";
 import { createCanvasNode } from "../../project/model/node-factory.ts";
 import type { NodeMetadata } from "../../types/canvas.ts";
 import { Tag } from "../../ui/controls/tag.tsx";
@@ -33,6 +34,10 @@ export function ImageSettingsDialog(props: ImageSettingsDialogProps) {
 
   const confirm = () => {
     const { model, size, quality, background } = config;
+    // The next pictures on the plan begin with this model.
+    if (usesPlan(general, "image") && general.managedModels.image !== model) {
+      useAiConfigStore.getState().updateConfig("managedModels", { ...general.managedModels, image: model });
+    }
     onConfirm({ ...settings, model, size, quality, background, count: isSingle ? 1 : Number(config.count) });
   };
   return (

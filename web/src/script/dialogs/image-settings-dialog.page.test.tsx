@@ -1,0 +1,37 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { page } from "vitest/browser";
+import { render } from "vitest-browser-react";
+import { setUiLanguage } from "../../ui/i18n/runtime.ts";
+import "../../app/styles.css";
+import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
+import { DEFAULT_AI_CONFIG } from "../../generation/config/defaults.ts";
+import { forgetManagedModels } from "../../generation/sources/managed-models.ts";
+import type { LumavaneBridge } from "../../lib/desktop/types.ts";
+import { ImageSettingsDialog } from "./image-settings-dialog.tsx";
+
+afterEach(async () => {
+  await forgetManagedModels();
+  delete window.lumavane;
+  useAiConfigStore.setState({ config: DEFAULT_AI_CONFIG });
+  setUiLanguage("zh-CN");
+});
+
+test("a picture is made with the plan's model that was chosen, and the next one begins with it", async () => {
+  setUiLanguage("en-US");
+  const models = ["Quick", "Fine"].map((name) => ({ id: name, name, capability: "image", execution: "remote_task" }));
+  window.lumavane = { managedModels: { listModels: async () => models } } as unknown as LumavaneBridge;
+  const { credentialModes } = DEFAULT_AI_CONFIG;
+  useAiConfigStore.setState({
+    config: { ...DEFAULT_AI_CONFIG, credentialModes: { ...credentialModes, image: "lumavane" } },
+  });
+  const onConfirm = vi.fn();
+  const settings = { count: 3 };
+  await render(
+    <ImageSettingsDialog title="Picture" hint="" isSingle {...{ settings, onConfirm }} onClose={() => {}} />,
+  );
+  await page.getByRole("button", { name: "Quick" }).click();
+  await page.getByRole("button", { name: "Fine" }).click();
+  await page.getByRole("button", { name: "Start generation" }).click();
+  expect(onConfirm).toHaveBeenCalledWith(expect.objectContaining({ model: "Fine", count: 1 }));
+  expect(useAiConfigStore.getState().config.managedModels.image).toBe("Fine");
+});
