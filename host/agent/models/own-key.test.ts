@@ -61,6 +61,46 @@ test.each([
   expect(asked[0]?.headers["user-agent"]).toBe("lumavane");
 });
 
+test("a service is not sent back to thoughts that it hasn't kept", async () => {
+  const config = { ...OWN, baseUrl: standIns.url, apiKey: "a-thinking-key" };
+  const [model, runtime] = await Promise.all([models.resolve(config), models.runtime()]);
+  const nothing = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 };
+  const answer = (number: number, thought: object) => [
+    {
+      role: "assistant" as const,
+      content: [
+        {
+          type: "thinking" as const,
+          thinking: "",
+          thinkingSignature: JSON.stringify({ type: "reasoning", ...thought }),
+        },
+        { type: "toolCall" as const, id: `call_${number}|fc_${number}`, name: "look", arguments: {} },
+      ],
+      ...{ api: model.api, provider: model.provider, model: model.id, stopReason: "toolUse" as const, timestamp: 0 },
+      usage: { ...nothing, totalTokens: 0, cost: { ...nothing, total: 0 } },
+    },
+    {
+      role: "toolResult" as const,
+      toolCallId: `call_${number}|fc_${number}`,
+      toolName: "look",
+      content: [{ type: "text" as const, text: "seen" }],
+      isError: false,
+      timestamp: 0,
+    },
+  ];
+  const messages = [
+    { role: "user" as const, content: "Hello", timestamp: 0 },
+    ...answer(1, { id: "rs_1", summary: [] }),
+    ...answer(2, { id: "rs_2", summary: [], encrypted_content: "whole" }),
+  ];
+  await runtime.completeSimple(model, { messages, tools: [TOOL] });
+  const body = standIns.requests.at(-1)?.body;
+  const { input } = body as { input: { type?: string; id?: string }[] };
+  expect(input.filter(({ type }) => type === "reasoning").map(({ id }) => id)).toEqual(["rs_2"]);
+  // A call by its id would be missed its thoughts.
+  expect(input.filter(({ type }) => type === "function_call").map(({ id }) => id)).toEqual([undefined, undefined]);
+});
+
 const GIVEN = { ...OWN, baseUrl: "https://a.b", apiKey: "" };
 const MANAGED = { credentialMode: "lumavane", model: "m", apiFormat: "openai", agentApiMode: "chat_completions" };
 

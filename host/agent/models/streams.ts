@@ -1,4 +1,4 @@
-import type { AssistantMessageEventStream, ProviderStreams, StreamOptions } from "@earendil-works/pi-ai";
+import type { Api, AssistantMessageEventStream, Model, ProviderStreams, StreamOptions } from "@earendil-works/pi-ai";
 import { fieldsOf, isFilledText } from "#lib/agent/plain.ts";
 import { withoutSilenceLimit } from "../../network.ts";
 
@@ -34,18 +34,51 @@ async function load(api: OwnApi, send: typeof fetch): Promise<ProviderStreams> {
     case "openai-completions":
       return patient((await import("@earendil-works/pi-ai/api/openai-completions.lazy")).openAICompletionsApi(), send);
     case "openai-responses":
-      return patient((await import("@earendil-works/pi-ai/api/openai-responses.lazy")).openAIResponsesApi(), send);
+      return patient(
+        (await import("@earendil-works/pi-ai/api/openai-responses.lazy")).openAIResponsesApi(),
+        send,
+        withoutLostThoughts,
+      );
     case "google-generative-ai":
       return (await import("@earendil-works/pi-ai/api/google-generative-ai.lazy")).googleGenerativeAIApi();
   }
 }
 
-function patient({ stream, streamSimple }: ProviderStreams, send: typeof fetch): ProviderStreams {
-  const own = <Options extends StreamOptions>(options?: Options) => ({ ...options, fetch: withoutSilenceLimit(send) });
+function patient(
+  { stream, streamSimple }: ProviderStreams,
+  send: typeof fetch,
+  mend = (payload: unknown) => payload,
+): ProviderStreams {
+  const own = <Options extends StreamOptions>(options?: Options) => ({
+    ...options,
+    fetch: withoutSilenceLimit(send),
+    onPayload: async (payload: unknown, model: Model<Api>) =>
+      mend((await options?.onPayload?.(payload, model)) ?? payload),
+  });
   return {
     stream: (model, context, options) => stream(model, context, own(options)),
     streamSimple: (model, context, options) => streamSimple(model, context, own(options)),
   };
+}
+
+/**
+ * The runtime repeats what a model thought and has the service keep nothing: thoughts that don't travel whole are
+ * refused as unknown there, and so is the id of whatever followed them.
+ */
+function withoutLostThoughts(payload: unknown): unknown {
+  const { input } = fieldsOf(payload) ?? {};
+  const isLost = (item: unknown) => {
+    const { type, encrypted_content: whole } = fieldsOf(item) ?? {};
+    return type === "reasoning" && !whole;
+  };
+  if (!Array.isArray(input) || !input.some(isLost)) return payload;
+  const kept = input
+    .filter((item) => !isLost(item))
+    .map((item, index) => {
+      if (item.type === "message") return { ...item, id: `msg_${index}` };
+      return item.type === "function_call" ? { ...item, id: undefined } : item;
+    });
+  return { ...fieldsOf(payload), input: kept };
 }
 
 /**
