@@ -1,6 +1,6 @@
 import type { ScriptEntity, ScriptShot } from "../../types/script.ts";
 import { GROUP_LABEL } from "./entities.ts";
-import { richTextToPlain } from "./rich-text.ts";
+import { holdsNames, richTextToPlain } from "./rich-text.ts";
 
 // What image and video models get to read. The words are part of how the models answer: don't translate them.
 
@@ -24,14 +24,6 @@ export const entityTags = ({ entityRefs }: Pick<ScriptShot, "entityRefs">, entit
     const entity = entities.find((one) => one.id === id);
     return entity ? [`[${GROUP_LABEL[entity.group]}:${entity.name}]`] : [];
   });
-
-/** Whether names stand in a description where its runs have them. The agent lists them behind a text of its own. */
-function holdsNames({ descriptionRich, description }: ScriptShot): boolean {
-  const [first = "", ...rest] = richTextToPlain(descriptionRich, () => "\0").split("\0");
-  const last = rest.at(-1);
-  if (last === undefined || !description.startsWith(first) || !description.endsWith(last)) return false;
-  return description.length >= first.length + last.length + rest.length;
-}
 
 /** The description with the names that its characters have now; as it was written when one of them is gone. */
 function describedNow(shot: ScriptShot, entities: readonly ScriptEntity[]): string {

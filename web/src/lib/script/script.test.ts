@@ -188,7 +188,8 @@ test("a film's prompt says how the shot is taken, who is in it and in which styl
   const taken = { shotSize: "近景", angle: "平视", movement: "推镜", duration: 5, mood: "紧张" };
   const shot = createScriptShot(1, { ...taken, ...described });
   expect(shot).toMatchObject({ description: "小明 推门而入", entityRefs: ["ming", "gone"] });
-  expect(descriptionOf(shot)).toBe("@[entity:ming] 推门而入\n@[entity:gone]");
+  const nameOf = (id: string) => ({ ming: "小明", tom: "Tom" })[id];
+  expect(descriptionOf(shot, nameOf)).toBe("@[entity:ming] 推门而入\n@[entity:gone]");
   expect(buildShotVideoPrompt(shot, [ming], "赛博朋克").split("\n")).toEqual([
     "【近景 · 平视 · 推镜 · 5s · 氛围:紧张】",
     "小明 推门而入",
@@ -207,6 +208,17 @@ test("a film's prompt says how the shot is taken, who is in it and in which styl
   const ref = { t: "ref", entityId: "ming" } as const;
   const written = { description: "小明推门", descriptionRich: [{ t: "text", v: "小明推门" } as const, ref] };
   expect(secondLine(written, "小明")).toBe("小明推门");
+  // Whoever edits such a text finds them in their places, and changes nothing else.
+  const edited = descriptionOf({ ...shot, ...written }, nameOf);
+  expect(edited).toBe("@[entity:ming]推门");
+  expect(describeShot(edited, [ming]).description).toBe("小明推门");
+  const tomorrow = [{ t: "text", v: "Tomorrow" } as const, { t: "ref", entityId: "tom" } as const];
+  expect(descriptionOf({ ...shot, description: "Tomorrow", descriptionRich: tomorrow }, nameOf)).toBe(
+    "Tomorrow @[entity:tom]",
+  );
+  // What was typed beside somebody who is gone stays as it is.
+  const alone = describeShot("x@[entity:gone]", [ming]);
+  expect(descriptionOf({ ...shot, ...alone }, nameOf)).toBe("x@[entity:gone]");
   expect(secondLine({ ...again, descriptionRich: [{ t: "text", v: "夜里  推门" }, ref] }, "小明")).toBe(
     "夜里 小明 推门",
   );

@@ -117,7 +117,7 @@ export function DescriptionBox({ shot }: { shot: ScriptShot }) {
       <EditableBox
         ref={editable}
         boxRef={box}
-        value={descriptionOf(shot)}
+        value={descriptionOf(shot, (id) => entities.find((entity) => entity.id === id)?.name)}
         draw={draw}
         markerOf={entityMarkerOf}
         onChange={write}

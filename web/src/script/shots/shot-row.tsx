@@ -19,7 +19,7 @@ interface ShotRowProps {
   isSelected: boolean;
   /** The node of its storyboard image. */
   frame: CanvasNode | undefined;
-  nameOf(entityId: string): string;
+  nameOf(entityId: string): string | undefined;
   onSelect(shotId: string): void;
   onInsert(shotId: string): void;
 }
@@ -31,7 +31,7 @@ export const ShotRow = memo(function ShotRow(props: ShotRowProps) {
   const { shotId, no, shotSize, angle, movement, duration, dialogue, entityRefs } = shot;
   const state = storyboardImageStateOf(frame);
   const taken = [shotSize, angle, movement, duration > 0 && `${duration}s`].filter(Boolean).join(" · ");
-  const runs = parseDescription(descriptionOf(shot));
+  const runs = parseDescription(descriptionOf(shot, nameOf));
   const place = (
     <span className="flex size-full flex-col items-center justify-center rounded-md border border-ring/50 border-dashed text-[10px] text-muted-foreground leading-3">
       <span>{paddedNo(no)}</span>
@@ -75,7 +75,7 @@ export const ShotRow = memo(function ShotRow(props: ShotRowProps) {
             ) : (
               // biome-ignore lint/suspicious/noArrayIndexKey: a description can name someone twice
               <span key={index} className="font-medium">
-                @{nameOf(run.entityId)}
+                @{nameOf(run.entityId) ?? "?"}
               </span>
             ),
           )}

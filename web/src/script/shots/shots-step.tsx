@@ -37,7 +37,7 @@ function ShotList() {
   const list = useRef<HTMLDivElement>(null);
   const frames = useNodeRecords(shots.map(({ shotId }) => storyboardNodes[shotId] ?? ""));
   const names = useMemo(() => new Map(entities.map((entity) => [entity.id, entity.name])), [entities]);
-  const nameOf = useCallback((entityId: string) => names.get(entityId) ?? "?", [names]);
+  const nameOf = useCallback((entityId: string) => names.get(entityId), [names]);
   const insert = useCallback((after: string) => update(addShot(`shot_${randomId(8)}`, after)), [update]);
   const rowOf = (shotId: string) => `${id}-${shotId}`;
 
