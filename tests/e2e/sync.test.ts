@@ -116,7 +116,8 @@ test("a look loses nothing to an edit, and where both have edited, both versions
   await b.user.putAgentAway();
   await a.write("by A");
   await b.write("by B");
-  await machines.round();
+  const told = b.page.getByText("Edited on two machines, so both versions were kept: Voyage (other version)");
+  await Promise.all([told.waitFor(), machines.round()]);
   const [kept, beside] = ["by A", "by B"].map((text) => `Bay.png, Dawn.mp4, Script, ${text}, edited`);
   const versions = [`Voyage / Voyage (other version): ${beside}`, `Voyage / Voyage: ${kept}`];
   expect(await a.holds()).toEqual(expect.arrayContaining(versions));

@@ -19,12 +19,16 @@ const arrivedIn = ({ data }: Arrival) => data as unknown as ArrivedProjects;
 
 const justAfter = (time: string) => new Date(timeOf(time) + 1).toISOString();
 
+const canvasesOf = (projects: readonly Project[]) => projects.flatMap(({ canvases }) => canvases);
+
 interface Stores {
   projects: { getState(): Pick<ProjectStore, "projects" | "mergeProjects" | "flush"> };
   entities: { getState(): Pick<ScriptEntityStore, "entities" | "mergeEntities" | "entitiesByProject"> };
   copyFile: typeof copyProjectFile;
+  /** By their titles: versions that gave way here, and stand beside the others from now on. */
+  tellOthers?(titles: string[]): void;
 }
-const pageStores: Stores = {
+export const pageStores: Stores = {
   projects: useProjectStore,
   entities: useScriptEntityStore,
   copyFile: copyProjectFile,
@@ -34,7 +38,8 @@ const pageStores: Stores = {
  * The projects with their canvases, and the characters, scenes and props of their scripts. Everything is looked at in
  * small steps before a merge, so that the merge itself, which is one step, has hardly anything left to do.
  */
-export function canvasDomain({ projects: projectStore, entities: entityStore, copyFile } = pageStores): SyncDomain {
+export function canvasDomain(stores = pageStores): SyncDomain {
+  const { projects: projectStore, entities: entityStore, copyFile } = stores;
   const projectsNow = () => projectStore.getState().projects;
   const entitiesNow = () => entityStore.getState().entities;
 
@@ -79,7 +84,10 @@ export function canvasDomain({ projects: projectStore, entities: entityStore, co
 
       say("写入本地合并结果");
       const now = await look();
+      const known = new Set(canvasesOf([...projectsNow(), ...projects]).map(({ id }) => id));
       projectStore.getState().mergeProjects((local) => sameList(local, now.merge(local).map(withWorkspace)));
+      const others = canvasesOf(projectsNow()).filter(({ id }) => !known.has(id));
+      if (others.length > 0) stores.tellOthers?.(others.map(({ title }) => title));
       entityStore.getState().mergeEntities(now.mergeEntities);
     },
 

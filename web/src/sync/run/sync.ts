@@ -2,17 +2,26 @@ import { useAssetLibraryStore } from "../../generation/library/asset-library-sto
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { useScriptEntityStore } from "../../project/store/script-entity-store.ts";
 import type { WebdavConfig } from "../../types/ai-config.ts";
+import { notify } from "../../ui/controls/notify.tsx";
 import { translate } from "../../ui/i18n/runtime.ts";
 import type { SyncDomain, SyncEvent, SyncResult } from "../contract.ts";
 import { assetsDomain } from "../domains/assets.ts";
-import { canvasDomain } from "../domains/canvas.ts";
+import { canvasDomain, pageStores } from "../domains/canvas.ts";
 import { logsDomain } from "../domains/logs.ts";
 import { openSyncMedia } from "../media/open-media.ts";
 import { openWebdav } from "../webdav/open.ts";
 import { syncDomains } from "./course.ts";
 
+const MAX_TITLES = 3;
+
+/** Who finds another version on the open canvas than a moment ago has to know where his own one is. */
+function tellOthers(titles: string[]): void {
+  const named = [...titles.slice(0, MAX_TITLES), ...(titles.length > MAX_TITLES ? ["…"] : [])].join(" · ");
+  notify("info", translate("config.webdav.bothKept", { titles: named }), { duration: 12 });
+}
+
 const domains = (): SyncDomain[] => [
-  canvasDomain(),
+  canvasDomain({ ...pageStores, tellOthers }),
   assetsDomain(),
   logsDomain("image-workbench"),
   logsDomain("video-workbench"),

@@ -333,6 +333,7 @@ export const config: Texts<typeof zh> = {
   },
   webdav: {
     otherVersion: "{{title}} (other version)",
+    bothKept: "Edited on two machines, so both versions were kept: {{titles}}",
     title: "WebDAV sync",
     description:
       "Sync canvases, assets, generation history, and local media files. AI API keys are excluded; the desktop app connects to WebDAV itself.",

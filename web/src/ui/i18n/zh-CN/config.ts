@@ -307,6 +307,7 @@ export const config = {
   },
   webdav: {
     otherVersion: "{{title}}（另一版本）",
+    bothKept: "两台设备都编辑过，已保留两个版本：{{titles}}",
     title: "WebDAV 同步",
     description: "同步画布、素材、生成记录和本地媒体文件。不包含 AI API Key；桌面应用会自行连接 WebDAV。",
     lastSynced: "上次同步：{{time}}",
