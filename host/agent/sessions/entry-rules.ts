@@ -121,6 +121,7 @@ export class SessionLines {
     this.#count += 1;
     if (!line.trim()) return undefined;
     const raw = this.#parse(line);
+    if (raw === undefined) return undefined;
     if (!this.header) {
       this.header = headerOf(raw);
       return undefined;
@@ -132,6 +133,8 @@ export class SessionLines {
     try {
       return JSON.parse(line);
     } catch {
+      // A power cut took the end of an entry, so that none after it names it: the conversation goes on without it.
+      if (this.header && line.startsWith('{"type":"')) return undefined;
       throw new Error(`line ${this.#count} is not valid JSON`);
     }
   }
