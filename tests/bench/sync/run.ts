@@ -56,7 +56,9 @@ function report(name: string, events: readonly TraceEvent[]): void {
     const within = events.filter((one) => one.pid === pid && one.tid === tid && one.ts >= ts && one.ts < ts + dur);
     const [work] = within.filter((one) => one.name !== "RunTask").toSorted((a, b) => (b.dur ?? 0) - (a.dur ?? 0));
     const stage = marks.findLast((mark) => mark.ts < ts + dur)?.name ?? "-";
-    return `${stage} (${work?.args.data?.functionName || work?.name}, ${Math.round(dur / 1000)} by the clock)`;
+    const collecting = within.filter((one) => /^M(?:aj|in)orGC$/.test(one.name));
+    const garbage = collecting.reduce((total, one) => total + (one.tdur ?? one.dur ?? 0), 0) / 1000;
+    return `${stage} (${work?.args.data?.functionName || work?.name}, garbage ${garbage.toFixed(0)})`;
   };
   const verdict = (tasks[0]?.ms ?? Infinity) < GOAL ? "ok" : "TOO LONG";
   const list = tasks.slice(0, 5).map(({ ms, event }) => `${ms.toFixed(0)} ${describe(event)}`);
