@@ -74,6 +74,23 @@ export const placeCaret = (box: HTMLElement, offset: number, markerOf: MarkerOf)
   getSelection()?.collapse(...findPlace(box, offset, markerOf));
 
 /**
+ * Leads the caret out of a chip. Chromium puts it there when the user clicks behind the last one, and then nothing that
+ * is typed arrives.
+ */
+export function leaveChip(box: HTMLElement, markerOf: MarkerOf): void {
+  const selection = selectionIn(box);
+  if (!selection?.isCollapsed) return;
+  for (let node = selection.anchorNode; node && node !== box; node = node.parentNode) {
+    if (!(node instanceof HTMLElement) || markerOf(node) === undefined) continue;
+    const range = document.createRange();
+    range.selectNode(node);
+    range.collapse(selection.anchorOffset === 0);
+    selection.collapse(range.startContainer, range.startOffset);
+    return;
+  }
+}
+
+/**
  * The chip that Backspace or Delete takes away: the one beside the caret, or beside the blanks there.
  * A new line between the two is the user's own and goes first.
  */

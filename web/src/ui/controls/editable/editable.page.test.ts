@@ -7,6 +7,7 @@ import { createEditable, type Editable } from "./editable.ts";
 const chip = (name: string) => {
   const element = document.createElement("span");
   element.contentEditable = "false";
+  element.style.cssText = "display: inline-block; user-select: all";
   element.dataset.name = name;
   element.textContent = name;
   return element;
@@ -59,6 +60,16 @@ test.each(["a\n", "[pic]", "[pic][pic]\n\n[pic]b\n", " \n"])("%j is read as it w
   showAndEnter(text);
   await userEvent.keyboard("!");
   expect(value()).toBe(`${text}!`);
+});
+
+test.each(["see [pic]", "[pic][pic]\nand [pic]"])("who clicks behind the last chip of %j writes there", async (text) => {
+  box.style.minHeight = "80px";
+  editable.show(text);
+  await userEvent.click(box, { position: { x: 300, y: 70 } });
+  await userEvent.keyboard("!");
+  expect(value()).toBe(`${text}!`);
+  await userEvent.keyboard("{Backspace}{End}?");
+  expect(value()).toBe(`${text}?`);
 });
 
 test("a chip takes the place of what was typed for it, and one Backspace takes it back but not the blank", async () => {

@@ -3,6 +3,7 @@ import {
   chipBesideCaret,
   drawBox,
   holdLastLine,
+  leaveChip,
   type MarkerOf,
   placeCaret,
   readBox,
@@ -124,6 +125,7 @@ export function createEditable(box: HTMLElement, options: () => EditableOptions)
     edited("insertComposition");
   });
   on("keydown", (event) => {
+    if (!isComposing) leaveChip(box, markerOf);
     const isWriting = isImeComposing(event);
     const isTaken = !isWriting && takesKey(event);
     // No key may reach the page's shortcuts but those that lead out of the box.
@@ -133,7 +135,10 @@ export function createEditable(box: HTMLElement, options: () => EditableOptions)
     if (isTaken) event.preventDefault();
     else requestAnimationFrame(() => !isComposing && !listening.signal.aborted && tellCaret());
   });
-  on("click", tellCaret);
+  on("click", () => {
+    leaveChip(box, markerOf);
+    tellCaret();
+  });
   on("copy", (event) => {
     if (writeSelection(event.clipboardData)) event.preventDefault();
   });
