@@ -62,15 +62,18 @@ test.each(["a\n", "[pic]", "[pic][pic]\n\n[pic]b\n", " \n"])("%j is read as it w
   expect(value()).toBe(`${text}!`);
 });
 
-test.each(["see [pic]", "[pic][pic]\nand [pic]"])("who clicks behind the last chip of %j writes there", async (text) => {
-  box.style.minHeight = "80px";
-  editable.show(text);
-  await userEvent.click(box, { position: { x: 300, y: 70 } });
-  await userEvent.keyboard("!");
-  expect(value()).toBe(`${text}!`);
-  await userEvent.keyboard("{Backspace}{End}?");
-  expect(value()).toBe(`${text}?`);
-});
+test.each(["see [pic]", "[pic][pic]\nand [pic]"])(
+  "who clicks behind the last chip of %j writes there",
+  async (text) => {
+    box.style.minHeight = "80px";
+    editable.show(text);
+    await userEvent.click(box, { position: { x: 300, y: 70 } });
+    await userEvent.keyboard("!");
+    expect(value()).toBe(`${text}!`);
+    await userEvent.keyboard("{Backspace}{End}?");
+    expect(value()).toBe(`${text}?`);
+  },
+);
 
 test("a chip takes the place of what was typed for it, and one Backspace takes it back but not the blank", async () => {
   showAndEnter("see ");
