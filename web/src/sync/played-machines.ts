@@ -101,6 +101,8 @@ export class PlayedMachine {
   #places = (): Place[] => this.projects.flatMap((project) => project.canvases.map((canvas) => ({ project, canvas })));
   #filesIn = (value: unknown): string[] =>
     collectMedia(value).flatMap(({ key }) => (this.#files.has(key) ? [this.#files.get(key) ?? ""] : []));
+  /** Nobody deletes what he can't see. */
+  #isWhole = (value: unknown): boolean => collectMedia(value).every(({ key }) => this.#files.has(key));
   wordsIn = (value: unknown): string[] => JSON.stringify([value, this.#filesIn(value)]).match(/word-\d+/g) ?? [];
   #take(value: unknown): void {
     for (const word of this.wordsIn(value)) this.#world.words.delete(word);
@@ -180,7 +182,7 @@ export class PlayedMachine {
       1,
       (place) => {
         const node = this.#world.pick(place.canvas.nodes);
-        if (!node || isWaiting(node)) return;
+        if (!node || isWaiting(node) || !this.#isWhole(node)) return;
         this.#take(node);
         this.#changeNodes(
           place,
@@ -209,7 +211,7 @@ export class PlayedMachine {
     [
       1,
       ({ project, canvas }) => {
-        if (canvas.nodes.some(isWaiting)) return;
+        if (canvas.nodes.some(isWaiting) || !this.#isWhole(canvas)) return;
         this.#take(canvas);
         this.#actions.deleteCanvas(project.id, canvas.id, { allowLast: true });
       },
@@ -217,7 +219,7 @@ export class PlayedMachine {
     [
       1,
       ({ project }) => {
-        if (project.canvases.some(({ nodes }) => nodes.some(isWaiting))) return;
+        if (project.canvases.some(({ nodes }) => nodes.some(isWaiting)) || !this.#isWhole(project)) return;
         this.#take(project);
         this.#actions.deleteProjects([project.id]);
       },
