@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useSyncExternalStore } from "react";
+import { useMemo, useRef, useSyncExternalStore } from "react";
 import type { CanvasNode } from "../../types/canvas.ts";
 import { useCanvas } from "../open/canvas-context.ts";
 
@@ -20,13 +20,4 @@ export function useNodeRecords(ids: readonly string[]): Nodes {
     if (!isSame) last.current = new Map(present.map((node) => [node.id, node]));
     return last.current;
   });
-}
-
-/** The same with media that can be played: an address ends with its page, and only nodes near the view get a new one. */
-export function useCanvasNodes(ids: readonly string[]): Nodes {
-  const { media } = useCanvas();
-  const nodes = useNodeRecords(ids);
-  const present = [...nodes.keys()].join();
-  useEffect(() => void media.ready(present.split(",").filter(Boolean)), [media, present]);
-  return nodes;
 }
