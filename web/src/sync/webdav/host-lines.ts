@@ -1,6 +1,7 @@
 import type { FileSource } from "../../lib/desktop/sync.ts";
 import type { LumavaneBridge } from "../../lib/desktop/types.ts";
 import { fetchThroughHost } from "../../project/media/host-fetch.ts";
+import { blobOf, bytesOf } from "./bytes.ts";
 import { bytesIn, LINE_LIMIT_MS, type LocalSource, type MoveReply, type WebdavLines } from "./lines.ts";
 
 interface Bridge {
@@ -10,7 +11,7 @@ interface Bridge {
 
 async function sourceOf(source: LocalSource): Promise<FileSource> {
   if (source.kind !== "page") return source;
-  return { kind: "page", bytes: new Uint8Array(await source.blob.arrayBuffer()) };
+  return { kind: "page", bytes: await bytesOf(source.blob) };
 }
 
 /** Through the host: hardly any server lets a page in. */
@@ -21,7 +22,7 @@ export function hostLines({ agent, sync }: Bridge, limitMs = LINE_LIMIT_MS): Web
     const reply = await sync.transfer(request).catch(lost);
     if (reply.state !== "done") return reply;
     const { content, ...done } = reply;
-    return content ? { ...done, content: new Blob([content as Uint8Array<ArrayBuffer>]) } : done;
+    return content ? { ...done, content: await blobOf(content as Uint8Array<ArrayBuffer>) } : done;
   };
   return {
     async ask(method, { url, headers }) {
