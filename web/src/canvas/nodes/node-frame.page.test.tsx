@@ -1,6 +1,7 @@
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
+import { emptyPdf } from "../../../../tests/support/pdf.ts";
 import { registerBuiltinNodeTypes } from "../../project/model/builtin-node-types.ts";
 import { registerNodeTypes, unregisterNodeTypes } from "../../project/model/node-registry.ts";
 import type { CanvasNode, Connection, NodeMetadata } from "../../types/canvas.ts";
@@ -256,11 +257,14 @@ test("moving nodes, moving the view and selecting another node draws no body aga
   await expect.element(page.getByText("Plugin missing")).toBeVisible();
 });
 
-test("only a board's own bytes are framed, and only a selected one takes the pointer", async () => {
+test("only a board's own sound documents open by themselves, and only a selected one takes the pointer", async () => {
   const html = URL.createObjectURL(new Blob(["<script>parent.hacked = true</script>"], { type: "text/html" }));
+  const pdf = (text: string) => ({ mimeType: "application/pdf", content: `data:application/pdf;base64,${btoa(text)}` });
   await show([
-    node("pdf", "file", 100, { mimeType: "application/pdf", content: "data:application/pdf;base64,JVBERi0xLjQK" }),
+    node("pdf", "file", 100, pdf(emptyPdf())),
     node("page", "file", 500, { mimeType: "text/html", content: html }),
+    node("spoilt", "file", 100, pdf("%PDF-1.4\n")),
+    { ...node("locked", "file", 500, pdf(emptyPdf("/Encrypt 4 0 R"))), position: { x: 500, y: 400 } },
   ]);
   await expect.poll(() => document.querySelectorAll("iframe").length).toBe(1);
   const view = document.querySelector("iframe") as HTMLIFrameElement;
@@ -268,4 +272,7 @@ test("only a board's own bytes are framed, and only a selected one takes the poi
   expect(getComputedStyle(view).pointerEvents).toBe("none");
   canvas.board.set({ selectedNodeIds: new Set(["pdf"]) });
   expect(getComputedStyle(view).pointerEvents).toBe("auto");
+  // Its viewer asks for a password, and takes the keyboard for it.
+  await frame("locked").getByRole("button", { name: "Preview" }).click();
+  await expect.poll(() => document.querySelectorAll("iframe").length).toBe(2);
 });

@@ -1,63 +1,93 @@
-import { FileText, TriangleAlert } from "lucide-react";
-import { useEffect, useState } from "react";
+import { FileText, Lock, TriangleAlert } from "lucide-react";
+import { type ReactNode, useEffect, useState } from "react";
 import { nodeMediaBlob } from "../../../generation/library/library-assets.ts";
 import { onCanvasAssetChanged, statSyncedProjectAsset } from "../../../project/media/project-assets.ts";
 import type { CanvasNode } from "../../../types/canvas.ts";
 import type { AssetRef } from "../../../types/media.ts";
 import { useTranslation } from "../../../ui/i18n/runtime.ts";
 import type { Medium } from "./canvas-image.tsx";
-import { Face, Spinner } from "./face.tsx";
+import { Face, NodeButton, Spinner } from "./face.tsx";
+import { lookAtPdf, type PdfState } from "./pdf.ts";
 
 const PDF = "application/pdf";
+
+interface OpenedDocument {
+  state: PdfState | "loading" | "missing";
+  url: string;
+}
+const LOADING: OpenedDocument = { state: "loading", url: "" };
 
 /**
  * An address of the document's own bytes that opens as a document and as nothing else: a page that only calls
  * itself a PDF must never run inside this one.
  */
-function useDocumentUrl({ assetRef, storageKey, content }: Medium) {
-  const [url, setUrl] = useState<string | null | undefined>();
+function useDocument({ assetRef, storageKey, content }: Medium): OpenedDocument {
+  const [opened, setOpened] = useState(LOADING);
   useEffect(() => {
-    let made = "";
+    let url = "";
     let isCurrent = true;
-    setUrl(undefined);
-    const read = async () => {
-      const bytes = await nodeMediaBlob({ assetRef, storageKey, content }).catch(() => undefined);
-      if (!isCurrent) return;
-      if (bytes) made = URL.createObjectURL(new Blob([bytes], { type: PDF }));
-      setUrl(made || null);
+    setOpened(LOADING);
+    const read = async (): Promise<OpenedDocument> => {
+      const bytes = await nodeMediaBlob({ assetRef, storageKey, content });
+      if (!bytes) return { state: "missing", url };
+      const state = await lookAtPdf(bytes);
+      if (isCurrent && state !== "spoilt") url = URL.createObjectURL(new Blob([bytes], { type: PDF }));
+      return { state, url };
     };
-    void read();
+    void read()
+      .catch((): OpenedDocument => ({ state: "missing", url }))
+      .then((found) => isCurrent && setOpened(found));
     return () => {
       isCurrent = false;
-      if (made) URL.revokeObjectURL(made);
+      if (url) URL.revokeObjectURL(url);
     };
   }, [assetRef, storageKey, content]);
-  return url;
+  return opened;
 }
 
 function DocumentBody({ node }: { node: CanvasNode }) {
   const { t } = useTranslation();
-  const url = useDocumentUrl(node.metadata);
-  if (url) {
+  const { state, url } = useDocument(node.metadata);
+  const [wanted, setWanted] = useState("");
+  if (state === "missing") return <Face icon={TriangleAlert}>{t("canvas.fileNode.unavailable")}</Face>;
+  if (state === "loading") {
     return (
-      <div className="flex size-full flex-col">
-        {/* The document keeps the presses on it, so this is where its node can be held. */}
-        <p className="flex h-8 shrink-0 items-center gap-1.5 px-3 text-(--node-label) text-xs">
-          <FileText className="size-3.5 shrink-0" aria-hidden />
-          <span className="truncate">{node.title}</span>
-        </p>
-        <iframe src={url} title={node.title} className="node-document min-h-0 w-full flex-1 border-0 bg-white" />
-      </div>
+      <Face>
+        <Spinner />
+        {t("canvas.fileNode.loading")}
+      </Face>
     );
   }
-  if (url === null) return <Face icon={TriangleAlert}>{t("canvas.fileNode.unavailable")}</Face>;
+  if (state === "spoilt") return <FileCard node={node} />;
+  if (state === "locked" && wanted !== url) {
+    return (
+      <FileCard node={node}>
+        <NodeButton icon={Lock} onClick={() => setWanted(url)}>
+          {t("assets.preview")}
+        </NodeButton>
+      </FileCard>
+    );
+  }
   return (
-    <Face>
-      <Spinner />
-      {t("canvas.fileNode.loading")}
-    </Face>
+    <div className="flex size-full flex-col">
+      {/* The document keeps the presses on it, so this is where its node can be held. */}
+      <p className="flex h-8 shrink-0 items-center gap-1.5 px-3 text-(--node-label) text-xs">
+        <FileText className="size-3.5 shrink-0" aria-hidden />
+        <span className="truncate">{node.title}</span>
+      </p>
+      <iframe src={url} title={node.title} className="node-document min-h-0 w-full flex-1 border-0 bg-white" />
+    </div>
   );
 }
+
+const FileCard = ({ node, children }: { node: CanvasNode; children?: ReactNode }) => (
+  <Face>
+    <FileText className="size-10 shrink-0" strokeWidth={1.25} aria-hidden />
+    <p className="w-full truncate font-medium text-(--node-text) text-sm">{node.title}</p>
+    <p className="w-full truncate">{node.metadata.mimeType || "application/octet-stream"}</p>
+    {children}
+  </Face>
+);
 
 /** Whether a project's file is gone. The bytes stay unread: other files can be of any size. */
 function useIsFileMissing(ref: AssetRef | undefined): boolean {
@@ -81,15 +111,9 @@ function useIsFileMissing(ref: AssetRef | undefined): boolean {
 
 export function FileBody({ node }: { node: CanvasNode }) {
   const { t } = useTranslation();
-  const { mimeType = "application/octet-stream", assetRef, storageKey, content } = node.metadata;
+  const { mimeType, assetRef, storageKey, content } = node.metadata;
   const isMissing = useIsFileMissing(assetRef);
   if (mimeType === PDF && (assetRef || storageKey || content)) return <DocumentBody node={node} />;
   if (isMissing) return <Face icon={TriangleAlert}>{t("canvas.fileNode.unavailable")}</Face>;
-  return (
-    <Face>
-      <FileText className="size-10 shrink-0" strokeWidth={1.25} aria-hidden />
-      <p className="w-full truncate font-medium text-(--node-text) text-sm">{node.title}</p>
-      <p className="w-full truncate">{mimeType}</p>
-    </Face>
-  );
+  return <FileCard node={node} />;
 }
