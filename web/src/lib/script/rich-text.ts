@@ -26,8 +26,9 @@ export const richTextToPlain = (runs: readonly RichTextRun[], nameOf: (entityId:
 export function holdsNames({ descriptionRich, description }: ScriptShot): boolean {
   const [first = "", ...rest] = richTextToPlain(descriptionRich, () => "\0").split("\0");
   const last = rest.at(-1);
-  if (last === undefined || !description.startsWith(first) || !description.endsWith(last)) return false;
-  return description.length >= first.length + last.length + rest.length;
+  const said = description.trim();
+  if (last === undefined || !said.startsWith(first) || !said.endsWith(last)) return false;
+  return said.length >= first.length + last.length + rest.length;
 }
 
 type NameOf = (entityId: string) => string | undefined;

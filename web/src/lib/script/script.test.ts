@@ -206,11 +206,11 @@ test("a film's prompt says how the shot is taken, who is in it and in which styl
   expect(secondLine(again, "小红")).toBe("夜里 小红 推门");
   // The agent writes names into its text, and lists them behind it.
   const ref = { t: "ref", entityId: "ming" } as const;
-  const written = { description: "小明推门", descriptionRich: [{ t: "text", v: "小明推门" } as const, ref] };
+  const written = { description: "小明推门\n", descriptionRich: [{ t: "text", v: "小明推门\n" } as const, ref] };
   expect(secondLine(written, "小明")).toBe("小明推门");
   // Whoever edits such a text finds them in their places, and changes nothing else.
   const edited = descriptionOf({ ...shot, ...written }, nameOf);
-  expect(edited).toBe("@[entity:ming]推门");
+  expect(edited).toBe("@[entity:ming]推门\n");
   expect(describeShot(edited, [ming]).description).toBe("小明推门");
   const tomorrow = [{ t: "text", v: "Tomorrow" } as const, { t: "ref", entityId: "tom" } as const];
   expect(descriptionOf({ ...shot, description: "Tomorrow", descriptionRich: tomorrow }, nameOf)).toBe(
