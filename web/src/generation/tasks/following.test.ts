@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createCanvasRecord, createProjectRecord } from "../../project/store/project-records.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import { useAiSourceStore } from "../sources/ai-source-store.ts";
-import { stopNodeTasks } from "./controls.ts";
+import { retryNodeTask, stopNodeTasks } from "./controls.ts";
 import { findNodeRemoteTask } from "./node-task.ts";
 import { MINUTE, openPage, PlayedWorld } from "./played-day.ts";
 
@@ -129,6 +129,26 @@ test("a request that may be sent again isn't, once its node is made anew", async
   page.records.getState().interruptTasksForNode("first", "canvas", "film");
   await world.clock.pass(MINUTE);
   expect(submit).toHaveBeenCalledTimes(2);
+});
+
+test("an order that may have arrived stays open while it can't be repeated, and isn't made anew", async () => {
+  const { world, page, node } = await follow();
+  const adapter = page.desk.services.getAdapter("hiapi.video");
+  if (adapter?.execution !== "remote_task") throw new Error("missing adapter");
+  const signedOut = async () => {
+    throw Object.assign(new Error("Sign in"), { code: "signed_out" });
+  };
+  const submit = vi.spyOn(adapter, "submit").mockImplementation(signedOut).mockImplementationOnce(lost);
+  void page.generate(8, "canvas", node());
+  await world.clock.pass(MINUTE);
+  expect(findNodeRemoteTask(node())?.status).toBe("submission_unknown");
+  expect(await retryNodeTask(page, node(), "canvas")).toBe(true);
+  await world.clock.pass(MINUTE);
+  expect(findNodeRemoteTask(node())?.status).toBe("submission_unknown");
+  submit.mockImplementation(async () => ({ taskId: "first" }));
+  await retryNodeTask(page, node(), "canvas");
+  await world.clock.pass(SECOND);
+  expect(page.records.getState().tasks.map(({ remoteTaskId }) => remoteTaskId)).toEqual(["first"]);
 });
 
 test("a node that waits for nothing, and can't be told so now, is told later", async () => {

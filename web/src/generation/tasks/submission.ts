@@ -1,6 +1,13 @@
 import { isAbort } from "../shared/errors.ts";
 import { type Clock, pause, raceAbort } from "./clock.ts";
-import { formatGenerationError, isNetworkFailure, isPendingSubmission, isRetryableStatus } from "./errors.ts";
+import {
+  formatGenerationError,
+  isCloudAway,
+  isNetworkFailure,
+  isPendingSubmission,
+  isRetryableStatus,
+  isSignedOut,
+} from "./errors.ts";
 
 export const REMOTE_TASK_BACKOFF_MS = [3_000, 6_000, 12_000, 24_000, 30_000] as const;
 export const backoff = (failures: number): number => REMOTE_TASK_BACKOFF_MS[Math.min(failures, 4)] ?? 30_000;
@@ -23,6 +30,8 @@ export interface Submission {
   send(): Promise<{ taskId: string }>;
   /** The service knows a repeated request by its key; any other one is never sent twice. */
   isIdempotent: boolean;
+  /** It was sent before, and nobody knows whether it arrived. */
+  isRepeated: boolean;
   /** An id that came when nobody waited for it any more: the service is at work all the same. */
   keepLateId(remoteTaskId: string): void;
 }
@@ -33,9 +42,13 @@ export async function runSubmission({
   isWanted,
   send,
   isIdempotent,
+  isRepeated,
   keepLateId,
 }: Submission): Promise<SubmissionOutcome> {
   let attempt = 0;
+  /** Whether it could be sent or not, an earlier one may be paid for. */
+  const mayHaveArrived = (error: unknown) =>
+    (isRepeated || attempt > 0) && (isSignedOut(error) || isCloudAway(error));
   for (;;) {
     let delay: number;
     try {
@@ -51,7 +64,11 @@ export async function runSubmission({
       if (signal.aborted) return { kind: "stopped" };
       if (isIdempotent && isPendingSubmission(error)) delay = error.retryAfterMs;
       else {
-        const isOpen = isNetworkFailure(error) || isAbort(error) || (isIdempotent && isRetryableStatus(error));
+        const isOpen =
+          isNetworkFailure(error) ||
+          isAbort(error) ||
+          (isIdempotent && isRetryableStatus(error)) ||
+          mayHaveArrived(error);
         if (!isOpen) return { kind: "failed", error: formatGenerationError(error) };
         if (!isIdempotent || attempt === RESUBMISSIONS) return { kind: "unknown" };
         delay = backoff(attempt);

@@ -51,6 +51,7 @@ export async function submitTask(
   const { clock, records } = desk.services;
   const { id, deadlineAt, idempotencyKey } = task;
   const isIdempotent = idempotencyKey !== undefined;
+  const isRepeated = desk.sendAgain.has(id);
   // The machine slept while the request was made ready. Nothing was sent, so that a retry costs nothing more.
   if (desk.now >= deadlineAt) return desk.end(id, { status: "interrupted" });
   if (isIdempotent) desk.sendAgain.set(id, send);
@@ -64,6 +65,7 @@ export async function submitTask(
       isWanted: () => desk.findActive(id) !== undefined,
       send: () => send(stop.signal),
       isIdempotent,
+      isRepeated,
       keepLateId: (remoteTaskId) => records.getState().patchTask(id, { remoteTaskId }),
     });
     await conclude(desk, task, outcome);
