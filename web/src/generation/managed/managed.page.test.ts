@@ -139,7 +139,9 @@ test("a film counts as ordered only once its order went out", async () => {
   const lost = new Error("managed_gateway_unavailable");
   answers["POST /v1/assets/upload"] = lost;
   const upload = await openaiVideo.submit(film).catch((error: unknown) => error);
-  expect([isNetworkFailure(upload), bodies("/v1/media/tasks")]).toEqual([false, []]);
+  const gone = await openaiVideo.submit({ ...film, images: ["blob:gone"] }).catch((error: unknown) => error);
+  expect([upload, gone].map(isNetworkFailure)).toEqual([false, false]);
+  expect(bodies("/v1/media/tasks")).toEqual([]);
   answers["POST /v1/assets/upload"] = { asset_id: "a1" };
   answers["POST /v1/media/tasks"] = lost;
   const ordering = await openaiVideo.submit(film).catch((error: unknown) => error);
