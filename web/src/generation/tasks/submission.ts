@@ -47,8 +47,7 @@ export async function runSubmission({
 }: Submission): Promise<SubmissionOutcome> {
   let attempt = 0;
   /** Whether it could be sent or not, an earlier one may be paid for. */
-  const mayHaveArrived = (error: unknown) =>
-    (isRepeated || attempt > 0) && (isSignedOut(error) || isCloudAway(error));
+  const mayHaveArrived = (error: unknown) => (isRepeated || attempt > 0) && (isSignedOut(error) || isCloudAway(error));
   for (;;) {
     let delay: number;
     try {
