@@ -36,17 +36,15 @@ test("the agent waits for what the page itself makes, and for long tasks, until 
 });
 
 test("files are read, looked at and placed by their handles", async () => {
-  const bytes = new Uint8Array([1, 2]);
-  const load: SessionFiles["load"] = async (handle) => {
+  const find: SessionFiles["find"] = async (handle) => {
     const [name = "", extension] = handle.split(".");
     const kind = extension === "png" ? "image" : "pdf";
     if (name === "old") return { ok: false, error: "句柄不存在" };
-    return { ok: true, file: { handle, name: handle, kind, mimeType: "", size: 6 * 2 ** 20, bytes } };
+    return { ok: true, file: { handle, name: handle, kind, mimeType: "", size: 6 * 2 ** 20 } };
   };
   const view = { mimeType: "image/jpeg", base64: "AAAA", width: 800, height: 600, sizeBytes: 1536 };
   const files: SessionFiles = {
-    find: load,
-    load,
+    find,
     listFolder: async (path, recursive) => ({ ok: false, error: `${path} ${recursive}` }),
     viewPicture: async () => ({ ...view, transformed: true, oversized: true }),
   };
@@ -62,7 +60,7 @@ test("files are read, looked at and placed by their handles", async () => {
   expect(await call("canvas_create_attachment_nodes", { handles })).toBe("已导入 2 张附件到白板");
   const placed = agent.page.pushes.map(({ args }) => args[0] as { kind: string; payload: unknown });
   expect(placed.filter(({ kind }) => kind === "attachment_import").map(({ payload }) => payload)).toMatchObject([
-    { type: "attachment_import", attachment: { handle: "a.png", bytes } },
+    { type: "attachment_import", attachment: { handle: "a.png" } },
     { type: "attachment_import", attachment: { handle: "c.png" } },
   ]);
   await agent.stop();

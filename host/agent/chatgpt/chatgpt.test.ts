@@ -120,7 +120,8 @@ test("the agent works on a subscription, draws with it, and stops when the user 
   const folder = join(home, ".lumavane/generated_images");
   expect(await readdir(folder)).toEqual([attachment?.name]);
   const drawn = await readFile(join(folder, attachment?.name ?? ""));
-  expect([attachment?.kind, drawn.equals(attachment?.bytes ?? Buffer.of())]).toEqual(["image", true]);
+  const loaded = await ask<Uint8Array>("agent:load-file", sessionId, attachment?.handle);
+  expect([attachment?.kind, drawn.equals(loaded)]).toEqual(["image", true]);
 
   planScenes(key, [{ say: Array(200).fill("and on "), pause: 50 }]);
   const long = ask("agent:prompt", sessionId, "Talk", undefined);

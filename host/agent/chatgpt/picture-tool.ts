@@ -20,7 +20,7 @@ export interface PictureToolOptions {
   send(path: string, init: RequestInit): Promise<Response>;
   save(bytes: Uint8Array): Promise<AgentFileDescriptor>;
   /** Gives a kept picture a node of its own on the canvas. */
-  place(file: AgentFileDescriptor & { bytes: Uint8Array }): void;
+  place(file: AgentFileDescriptor): void;
 }
 
 /** Pictures that the user's subscription pays for. */
@@ -101,11 +101,10 @@ export function createPictureTool(options: PictureToolOptions): ToolDefinition {
       const files: AgentFileDescriptor[] = [];
       for (const base64 of pictures) {
         signal?.throwIfAborted();
-        const bytes = Buffer.from(base64, "base64");
-        const file = await options.save(bytes);
+        const file = await options.save(Buffer.from(base64, "base64"));
         files.push(file);
         signal?.throwIfAborted();
-        options.place({ ...file, bytes });
+        options.place(file);
       }
       const result = { model: MODEL, source: "chatgpt", files, canvasImport: "requested" };
       return {

@@ -19,6 +19,7 @@ interface Entry extends AgentFileDescriptor {
 
 export interface FileRegistry extends SessionFiles {
   read(handle: string): Promise<AgentFileReply>;
+  load(handle: string): Promise<Uint8Array>;
   /** Gives each file a handle, in their order. Fails at the first that the agent can't use or may not read. */
   register(files: readonly AgentFileInput[]): Promise<AgentFileDescriptor[]>;
 }
@@ -95,11 +96,7 @@ export function createFileRegistry(root: string): FileRegistry {
         return { ok: true, file };
       }),
 
-    load: (handle) =>
-      answered(async () => {
-        const { dataUrl, ...file } = entryOf(handle);
-        return { ok: true, file: { ...file, bytes: await readBytes({ ...file, dataUrl }) } };
-      }),
+    load: async (handle) => readBytes(entryOf(handle)),
 
     listFolder: (folder, recursive): Promise<AgentFolderReply> =>
       answered(async () => {

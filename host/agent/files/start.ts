@@ -57,6 +57,11 @@ export async function startAgentFiles(
       ([id, handle]) => of(id).read(handle),
     ),
     door.handle(
+      AGENT.loadFile,
+      ([id, handle]) => [read.sessionId(id), readText(handle)],
+      ([id, handle]) => of(id).load(handle),
+    ),
+    door.handle(
       AGENT.listFolder,
       ([id, path, recursive]) => [read.sessionId(id), readText(path), recursive === true],
       ([id, path, recursive]) => of(id).listFolder(path, recursive),

@@ -1,6 +1,5 @@
 import type { ToolDefinition } from "@earendil-works/pi-coding-agent";
 import type { AgentFileDescriptor, AgentFolderReply } from "#lib/desktop/agent.ts";
-import type { AgentAttachmentImport } from "#lib/desktop/agent-canvas.ts";
 import { formatBytes } from "./sizes.ts";
 import { type CanvasTools, defineTool, fields, filledText, flag, listOf, oneOf, pictureResult, text } from "./tool.ts";
 
@@ -17,12 +16,10 @@ export interface ViewedPicture {
   /** The file itself has more than 5 MiB. */
   oversized: boolean;
 }
-type Found<File> = { ok: true; file: File } | { ok: false; error: string };
 /** The files that a session knows by their handles. None of these fails. */
 export interface SessionFiles {
   /** What a file is, as long as it can be read. */
-  find(handle: string): Promise<Found<AgentFileDescriptor>>;
-  load(handle: string): Promise<Found<AgentAttachmentImport["attachment"]>>;
+  find(handle: string): Promise<{ ok: true; file: AgentFileDescriptor } | { ok: false; error: string }>;
   listFolder(path: string, recursive: boolean): Promise<AgentFolderReply>;
   viewPicture(handle: string): Promise<ViewedPicture | { error: string }>;
 }
@@ -71,7 +68,7 @@ export function createFileTools(files: SessionFiles, importFile: CanvasTools["im
     parameters: fields({ handle: text() }, ["handle"]),
     changes: true,
     async run({ handle }) {
-      const reply = await files.load(handle);
+      const reply = await files.find(handle);
       if (!reply.ok) return `导入附件失败：${reply.error}`;
       importFile(reply.file);
       return `已将 ${reply.file.name} 导入白板`;
@@ -89,10 +86,8 @@ export function createFileTools(files: SessionFiles, importFile: CanvasTools["im
     async run({ handles }) {
       let count = 0;
       for (const handle of handles) {
-        const found = await files.find(handle);
-        if (!found.ok || found.file.kind !== "image") continue;
-        const reply = await files.load(handle);
-        if (!reply.ok) continue;
+        const reply = await files.find(handle);
+        if (!reply.ok || reply.file.kind !== "image") continue;
         importFile(reply.file);
         count += 1;
       }

@@ -89,7 +89,8 @@ export function createCanvasBridge(agent: AgentBridge) {
       if (kind === "attachment_import" && attachment) {
         const canvasId = await canvasOf(sessionId);
         if (canvasId === undefined) return;
-        await importAttachment(canvasId, attachment as AgentAttachmentImport["attachment"]).catch(tellFailure);
+        const file = attachment as AgentAttachmentImport["attachment"];
+        await importAttachment(canvasId, file, () => agent.loadFile(sessionId, file.handle)).catch(tellFailure);
       }
     },
 

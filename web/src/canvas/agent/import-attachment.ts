@@ -43,11 +43,16 @@ export const placeFile = (
   });
 
 /** Brings a file that the agent has read onto a canvas. */
-export const importAttachment = (canvasId: string, { mimeType, bytes, ...file }: Attachment): Promise<void> =>
-  placeFile(canvasId, file, (nodeId) => {
+export const importAttachment = (
+  canvasId: string,
+  { mimeType, ...file }: Attachment,
+  load: () => Promise<Uint8Array>,
+): Promise<void> =>
+  placeFile(canvasId, file, async (nodeId) => {
+    const content = new Blob([(await load()) as Uint8Array<ArrayBuffer>], { type: mimeType });
     const host = canvasHost(canvasId);
     const store = file.kind === "image" ? storeCanvasImage : storeCanvasMedia;
-    return store(new Blob([bytes as Uint8Array<ArrayBuffer>], { type: mimeType }), {
+    return store(content, {
       projectId: host.projectId(),
       projectTitle: host.projectTitle(),
       workspacePath: host.workspacePath(),

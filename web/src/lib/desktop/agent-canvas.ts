@@ -112,8 +112,8 @@ export interface AgentOpsRequest {
   requestId: string;
 }
 
-/** The payload of an "attachment_import" envelope: a file that gets a node of its own. */
+/** The payload of an "attachment_import" envelope: a file that gets a node of its own. Its content is asked for. */
 export interface AgentAttachmentImport {
   type: "attachment_import";
-  attachment: AgentFileDescriptor & { bytes: Uint8Array };
+  attachment: AgentFileDescriptor;
 }

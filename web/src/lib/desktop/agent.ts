@@ -285,6 +285,8 @@ export const AGENT = {
   waitForIdle: ask<[sessionId?: string | null], void>("agent:wait-for-idle", 1),
   registerFiles: ask<[sessionId: string, files: AgentFileInput[]], AgentFileDescriptor[]>("agent:register-files", 2),
   readFile: ask<[sessionId: string, handle: string], AgentFileReply>("agent:read-file", 2),
+  /** The same without the detour of a text, which holds the whole host up when a film goes this way. */
+  loadFile: ask<[sessionId: string, handle: string], Uint8Array>("agent:load-file", 2),
   listFolder: ask<[sessionId: string, sourcePath: string, recursive: boolean], AgentFolderReply>(
     "agent:list-folder",
     3,
