@@ -4,7 +4,7 @@ import type { CloudClient } from "./client.ts";
 import { CloudFailure } from "./failure.ts";
 import { createSignInSecrets, isSameSecret, isSignInPage, type SignInSecrets } from "./sign-in.ts";
 
-/** How soon an account is asked for again that couldn't be reached at the start. */
+/** How soon an account is asked for again that couldn't be reached when the user was signed in. */
 const TRY_AGAIN_MS = 60_000;
 
 export interface AccountOptions {
@@ -57,7 +57,8 @@ export function createAccount(options: AccountOptions) {
   /** Each wish of the user about signing in or out ends what went before it. */
   let wish = 0;
   let reading = 0;
-  let isRestoring = false;
+  /** He is, or may be, signed in, and his account hasn't been seen yet. */
+  let isArriving = false;
   let again: NodeJS.Timeout | undefined;
   let isDisposed = false;
 
@@ -69,7 +70,7 @@ export function createAccount(options: AccountOptions) {
 
   function newWish(): number {
     clearTimeout(again);
-    isRestoring = false;
+    isArriving = false;
     if (attempt) givenUp.add(attempt.state);
     attempt = null;
     starting = null;
@@ -104,10 +105,10 @@ export function createAccount(options: AccountOptions) {
     tryAgainLater();
   }
 
-  /** A start without a network goes on by itself once there is one. */
+  /** What a lost network holds up goes on by itself once there is one. */
   function tryAgainLater(): void {
     clearTimeout(again);
-    if (!isRestoring || state.state !== "error") return;
+    if (!isArriving || state.state !== "error") return;
     again = setTimeout(() => void read({ quietly: true }), TRY_AGAIN_MS);
     again.unref();
   }
@@ -157,7 +158,9 @@ export function createAccount(options: AccountOptions) {
       if (mine === wish) publish({ state: "error", code: errorCodeOf(failure, "auth_callback_invalid") });
       return;
     }
-    if (mine === wish) await read();
+    if (mine !== wish) return;
+    isArriving = true;
+    await read();
   }
 
   const detach = links.attach((callback) => void accept(callback));
@@ -173,7 +176,7 @@ export function createAccount(options: AccountOptions) {
 
     async restore(): Promise<void> {
       const mine = wish;
-      isRestoring = true;
+      isArriving = true;
       publish({ state: "loading" });
       try {
         const isSignedIn = await cloud.restore();

@@ -46,6 +46,8 @@ export function createCloudClient({ origin, fetch, store, now = Date.now }: Clou
   /** Raised with each change of the account, so that nothing late counts for the next one. */
   let accounts = 0;
   let refreshing: Promise<void> | null = null;
+  /** A token that the disk didn't take. The one before it, which stands in the file, is spent. */
+  let unwritten: { spent: string; refreshToken: string } | null = null;
   /** What the program must not end in the middle of. */
   const underWay = new Set<Promise<unknown>>();
   let isClosing = false;
@@ -54,6 +56,7 @@ export function createCloudClient({ origin, fetch, store, now = Date.now }: Clou
     session = next;
     lastSnapshot = null;
     refreshing = null;
+    unwritten = null;
     accounts += 1;
     accountChanged.emit();
   }
@@ -90,22 +93,36 @@ export function createCloudClient({ origin, fetch, store, now = Date.now }: Clou
     await keepGoing(spend(stored.refreshToken, stored.deviceId));
   }
 
-  async function spend(spent: string, deviceId: string): Promise<void> {
+  /** Puts a token into the file in the place of a spent one. False when another sign-in stands there, or none. */
+  async function keepToken(spent: string, refreshToken: string): Promise<boolean> {
+    const mine = accounts;
+    try {
+      const kept = await store.change((current) =>
+        current?.refreshToken === spent ? { ...current, refreshToken } : current,
+      );
+      unwritten = null;
+      return kept?.refreshToken === refreshToken;
+    } catch (failure) {
+      console.error("[account] the renewed sign-in can't be written:", failure);
+      if (mine === accounts) unwritten = { spent, refreshToken };
+      return mine === accounts;
+    }
+  }
+
+  async function spend(written: string, deviceId: string): Promise<void> {
+    const spent = unwritten?.spent === written ? unwritten.refreshToken : written;
     let answer: ReturnType<typeof readSession>;
     try {
       answer = readSession(await send("/v1/auth/desktop/refresh", { method: "POST", body: { refresh_token: spent } }));
     } catch (failure) {
       if (!(failure instanceof CloudFailure) || ![400, 401].includes(failure.status ?? 0)) throw failure;
-      await store.change((current) => (current?.refreshToken === spent ? null : current));
+      await store.change((current) => (current?.refreshToken === written ? null : current));
       if (!session || session.deviceId === deviceId) hold(null);
       throw new CloudFailure("session_revoked", 401);
     }
     const { session: next, refreshToken } = answer;
     if (next.deviceId !== deviceId) throw new CloudFailure("invalid_cloud_response");
-    const kept = await store.change((current) =>
-      current?.refreshToken === spent ? { ...current, refreshToken } : current,
-    );
-    if (kept?.refreshToken !== refreshToken) {
+    if (!(await keepToken(written, refreshToken))) {
       // The user has signed out meanwhile.
       void forgetDevice(next);
       throw new CloudFailure("signed_out");
@@ -179,6 +196,7 @@ export function createCloudClient({ origin, fetch, store, now = Date.now }: Clou
   /** Issues the device's key for the gateway, or puts another one in its place. */
   async function renewGateway(modelIds: string[], path: (deviceId: string) => string, withDevice: boolean) {
     const { deviceId } = await withPatience(PATIENCE_MS, currentSession);
+    if (modelIds.length === 0) throw new CloudFailure("invalid_cloud_response");
     const answer = readObject(
       await ask(path(deviceId), { method: "POST", body: withDevice ? { device_id: deviceId } : {} }),
     );
@@ -188,7 +206,6 @@ export function createCloudClient({ origin, fetch, store, now = Date.now }: Clou
       expiresAt: readDate(answer.expires_at),
       modelIds: [...modelIds],
     };
-    if (modelIds.length === 0) throw new CloudFailure("invalid_cloud_response");
     const kept = await store.change((current) => (current?.deviceId === deviceId ? { ...current, gateway } : current));
     if (kept?.gateway !== gateway) throw new CloudFailure("signed_out");
     return gateway;
@@ -285,6 +302,7 @@ export function createCloudClient({ origin, fetch, store, now = Date.now }: Clou
     /** Before the program ends: what is under way gets a moment, nothing new begins. */
     async close(): Promise<void> {
       isClosing = true;
+      if (unwritten) void keepGoing(keepToken(unwritten.spent, unwritten.refreshToken));
       if (underWay.size > 0) await withPatience(QUIT_MS, () => Promise.allSettled(underWay)).catch(() => {});
     },
   };

@@ -7,6 +7,7 @@ import { createFakeShell } from "../shell/fake.ts";
 import { DesktopAuthCallbackRouter } from "../sign-in-links.ts";
 import { createAccount } from "./account.ts";
 import { readCatalogue } from "./catalogue.ts";
+import { createCloudClient } from "./client.ts";
 import { ORIGIN, startPlayedCloud } from "./played-cloud.ts";
 import { createSessionStore } from "./session-store.ts";
 
@@ -128,10 +129,18 @@ test("signed out stays signed out, whatever settles later", async () => {
   expect([name(), existsSync(path), client.hasSession()]).toEqual(["signed-out", false, false]);
 });
 
-test("a cloud that is away at the start is asked again each minute", async () => {
+test("a cloud that is away at the start, or right after signing in, is asked again each minute", async () => {
   const cloud = startPlayedCloud();
   await cloud.signedIn();
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const fresh = start();
+  await fresh.account.signIn();
+  fresh.next.set("GET /v1/usage/summary", { status: 503 });
+  fresh.comeBack();
+  await vi.waitFor(() => expect(fresh.name()).toBe("error"));
+  await vi.advanceTimersByTimeAsync(60_000);
+  await vi.waitFor(() => expect(fresh.name()).toBe("ready"));
+
   const { account, play, name, states } = start(cloud);
   play.reply = { lost: "cut" };
   await account.restore();
@@ -175,6 +184,32 @@ test("a spent token is never lost: its late answer is kept, and the end of the p
   void silent.close().then(ended);
   await vi.advanceTimersByTimeAsync(3_000);
   expect(ended).toHaveBeenCalled();
+});
+
+test("a full disk signs nobody out: the new token is written as soon as there is room", async () => {
+  const cloud = startPlayedCloud();
+  await cloud.signedIn();
+  let now = Date.now();
+  const change = vi.fn(cloud.store.change);
+  const client = createCloudClient({
+    ...{ origin: ORIGIN, fetch: cloud.fetch, store: { ...cloud.store, change } },
+    now: () => now,
+  });
+  const full = vi.spyOn(console, "error").mockImplementation(() => {});
+  change.mockRejectedValue(new Error("ENOSPC"));
+  for (const expected of [1, 2]) {
+    expect(await client.getReferral()).toMatchObject({ code: "mia-1" });
+    expect(cloud.count(REFRESH)).toBe(expected);
+    now += 2 * 3_600_000;
+  }
+  full.mockRestore();
+  const sent = cloud.seen.filter(({ route }) => route === REFRESH).map(({ body }) => body);
+  expect(sent[1]).not.toEqual(sent[0]);
+  change.mockImplementation(cloud.store.change);
+  await client.close();
+  const restart = start(cloud);
+  await restart.account.restore();
+  expect(restart.name()).toBe("ready");
 });
 
 test("access tokens are renewed in time, once for all, and only a refusal ends the session", async () => {
