@@ -80,8 +80,10 @@ export function createManagedClient({ gatewayOrigin, cloud, files, fetch, now = 
 
   async function answer(request: ManagedModelRequest, signal: AbortSignal): Promise<Response> {
     if (isAssetTransfer(request)) return sendAsset(request, signal);
-    const models = await knownModels();
-    if (needsModel(request)) {
+    const isOrder = needsModel(request);
+    // What was ordered arrives, also when the plan is over or its models can't be read.
+    const models = await (isOrder ? knownModels() : knownModels().catch(() => []));
+    if (isOrder) {
       const wanted = requestedModel(request.body);
       if (!models.some(({ id }) => id === wanted)) throw new ManagedFailure("managed_invalid_request");
     }

@@ -22,11 +22,13 @@ export function createGatewayCredentials(cloud: GatewayKeys, now: () => number) 
   const isGood = (credential: GatewayCredential | null, models: Models): credential is GatewayCredential =>
     credential !== null &&
     Date.parse(credential.expiresAt) - now() > LAST_MOMENTS_MS &&
-    sorted(credential.modelIds) === sorted(idsOf(models));
+    (models.length === 0 || sorted(credential.modelIds) === sorted(idsOf(models)));
 
-  function renew(models: Models, hasOld: boolean): Promise<GatewayCredential> {
+  function renew(models: Models, old: GatewayCredential | null): Promise<GatewayCredential> {
     if (renewal) return renewal;
-    const mine: Promise<GatewayCredential> = replace(idsOf(models), hasOld)
+    // Without models nothing is ordered any more, and what was ordered before is fetched.
+    const ids = models.length === 0 && old ? old.modelIds : idsOf(models);
+    const mine: Promise<GatewayCredential> = replace(ids, old !== null)
       .then((credential) => {
         // Another account may have come meanwhile.
         if (renewal === mine) held = credential;
@@ -61,7 +63,7 @@ export function createGatewayCredentials(cloud: GatewayKeys, now: () => number) 
     if (renewal) return renewal;
     const stored = await cloud.getStoredGateway();
     if (renewal) return renewal;
-    if (!isGood(stored, models)) return renew(models, stored !== null);
+    if (!isGood(stored, models)) return renew(models, stored);
     held = stored;
     return stored;
   }
@@ -73,14 +75,14 @@ export function createGatewayCredentials(cloud: GatewayKeys, now: () => number) 
     replace(refused: GatewayCredential, models: Models): Promise<GatewayCredential> {
       if (held !== refused) return get(models);
       held = null;
-      return renew(models, true);
+      return renew(models, refused);
     },
 
     /** For the agent: it never waits while the present one still holds. */
     async getEarly(models: Models): Promise<GatewayCredential> {
       const credential = await get(models);
       if (!renewal && Date.parse(credential.expiresAt) - now() < LAST_MINUTES_MS) {
-        renew(models, true).catch((failure) =>
+        renew(models, credential).catch((failure) =>
           console.error(
             JSON.stringify({ event: "managed_credential_background_renew_failed", error: String(failure) }),
           ),

@@ -70,6 +70,26 @@ test("four pictures whose stored key is refused share one renewal", async () => 
   expect(sent?.headers.get("authorization")).toBe(`Bearer ${play.gatewaySecret}`);
 });
 
+test("what was ordered is fetched when the plan is over, or its models can't be read", async () => {
+  const { order, request, play, page, store, count } = await start();
+  const { id } = json(await order("a"));
+  const look = () => request(`/v1/media/tasks/${id}`);
+  play.models = [];
+  await page.invoke(MANAGED_MODELS.listModels.channel);
+  expect(await look()).toMatchObject({ status: 200 });
+  await expect(order("b")).rejects.toThrow("managed_invalid_request");
+  play.gatewaySecret = "revoked";
+  expect(await look()).toMatchObject({ status: 200 });
+  expect([count(ROTATE), (await store.load())?.gateway?.modelIds.includes("plan-image")]).toEqual([1, true]);
+
+  const later = await start();
+  const gateway = { tokenId: "t", secret: "kept", expiresAt: "2999-01-01", modelIds: ["plan-image"] };
+  await later.store.change((current) => current && { ...current, gateway });
+  later.play.gatewaySecret = "kept";
+  later.next.set("GET /v1/models", { body: { subject_id: "mia", models: [{ id: "unheard-of" }] } });
+  expect(await later.request("/v1/media/tasks/t")).toMatchObject({ id: "1" });
+});
+
 test("a page can ask only for what is allowed, and a wrong field refuses the request", async () => {
   const { request, count, seen } = await start();
   const chat = "/v1/chat/completions";
