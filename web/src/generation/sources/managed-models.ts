@@ -18,10 +18,12 @@ export const forgetManagedModels = async (): Promise<void> => (await loader()).f
 
 /** Follows the plan's models while they are asked for. */
 export function useManagedModels(isWanted: boolean): ManagedCatalogSnapshot | null {
+  const owner = useAccountStore(({ account }) => shownSnapshot(account)?.account.subjectId);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever signs in has a plan of his own.
   useEffect(() => {
     // What went wrong stands in the snapshot.
     if (isWanted) loadManagedModels().catch(() => undefined);
-  }, [isWanted]);
+  }, [isWanted, owner]);
   return useManagedCatalog((state) => state.snapshot);
 }
 

@@ -113,6 +113,20 @@ test("one press lets the plan make everything; for one kind the user's own keys 
   await expect.element(page.getByText("Plan Image models (1)")).toBeVisible();
 });
 
+test("a plan is seen as soon as its user is signed in", async () => {
+  const { credentialModes } = DEFAULT_AI_CONFIG;
+  useAiConfigStore.setState({
+    config: { ...DEFAULT_AI_CONFIG, credentialModes: { ...credentialModes, image: "lumavane" } },
+  });
+  listModels.mockRejectedValueOnce(new Error("signed_out"));
+  await openTab({ state: "signed-out" });
+  await button("Preferences").click();
+  await expect.element(page.getByText("Failed to load the plan catalog")).toBeVisible();
+  useAccountStore.setState({ account: READY });
+  const field = page.getByRole("group", { name: "Default image model" });
+  await expect.element(field.getByText("Plan Image")).toBeVisible();
+});
+
 test("a plan whose models can't be read changes nothing", async () => {
   await openTab(READY);
   listModels.mockRejectedValueOnce(new Error("cloud_request_failed"));
