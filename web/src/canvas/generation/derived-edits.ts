@@ -1,8 +1,10 @@
+import { usesPlan } from "../../generation/config/model-config.ts";
 import { withReferenceImageSession } from "../../generation/references/session.ts";
 import { storeCanvasImage } from "../../project/media/project-assets.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { CanvasNode, Size } from "../../types/canvas.ts";
 import { resolveNodeGenerationConfig } from "../node-settings/node-config.ts";
+import { planShapeOf } from "../node-settings/plan-settings.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
 import { type CameraAngle, cameraAngleLabel } from "./camera-angle.ts";
 import { maskPrompt, planExecution, settleRun } from "./generate-node.ts";
@@ -29,7 +31,7 @@ interface PictureEdit extends PictureOptions, Pick<PayloadOptions, "mask"> {
 async function editPicture(
   host: CanvasHost,
   nodeId: string,
-  { title, settings }: { title: string; settings?: (source: CanvasNode) => Partial<AiConfig> },
+  { title, settings }: { title: string; settings?: (source: CanvasNode, own: AiConfig) => Partial<AiConfig> },
   { services = generationServices, controller = new AbortController(), onPlaced }: EditOptions,
   describe: (run: Run, source: CanvasNode) => Promise<PictureEdit>,
 ): Promise<void> {
@@ -37,7 +39,7 @@ async function editPicture(
   const source = findNode(host, nodeId);
   if (!source?.metadata.content) return;
   const own = resolveNodeGenerationConfig(host.config(), source, "image");
-  const config = withReferenceImageSession({ ...own, count: "1", ...settings?.(source) });
+  const config = withReferenceImageSession({ ...own, count: "1", ...settings?.(source, own) });
   const plan = planExecution(host, config, { capability: "image", phase: "first", source });
   if (!plan) return;
 
@@ -77,7 +79,9 @@ export const generateMaskEdit = (
     nodeId,
     {
       title: titleOf(typed) || host.t("canvas.projectPage.maskResult"),
-      settings: ({ metadata }) => ({ size: metadata.size || "auto" }),
+      settings: ({ metadata }, own) => ({
+        size: usesPlan(own, "image") ? planShapeOf(own, size) : metadata.size || "auto",
+      }),
     },
     options,
     async ({ config }, { id, width, height }) => {

@@ -1,7 +1,9 @@
 import { prepareAutodlMedia } from "../../generation/adapters/autodl/references.ts";
 import { validateAutodlRequest } from "../../generation/adapters/autodl/request.ts";
 import { prepareFalRequest } from "../../generation/adapters/fal/prepare.ts";
+import { usesPlan } from "../../generation/config/model-config.ts";
 import { readFileAsDataUrl } from "../../generation/shared/files.ts";
+import { chooseManagedModel } from "../../generation/sources/managed-catalog.ts";
 import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
 import type { PreparedRequest } from "../../generation/tasks/start.ts";
 import { imageToDataUrl } from "../../project/media/image-store.ts";
@@ -86,6 +88,9 @@ async function readMask({ assetRef }: KeptMask): Promise<ReferenceImage> {
 /** Some services would make the whole picture anew. */
 export function assertTakesMask(config: AiConfig): void {
   if (isFalMediaConfig(config)) throw new Error("fal_mask_unsupported");
+  const isLongOnPlan =
+    usesPlan(config, "image") && chooseManagedModel(config, "image", config.model)?.execution === "remote_task";
+  if (isLongOnPlan) throw new Error(translate("apiErrors.maskModelUnsupported"));
 }
 
 export interface PayloadOptions {

@@ -8,6 +8,7 @@ import type { AiConfig } from "../../types/ai-config.ts";
 import type { GenerationMode, NodeMetadata } from "../../types/canvas.ts";
 import { modelChangePatch } from "./model-change.ts";
 import { resolveNodeGenerationConfig, resolveNodeSettingsConfig } from "./node-config.ts";
+import { planShapeOf } from "./plan-settings.ts";
 
 const settingsOf = (metadata: NodeMetadata, mode: GenerationMode, config: Partial<AiConfig> = {}) =>
   resolveNodeSettingsConfig(
@@ -94,6 +95,7 @@ test("on the plan a node runs with what its model offers, and keeps the settings
   expect(resolve("video", { model: "short" })).toMatchObject({ model: "short", vquality: "480p" });
   expect(resolve("video", { vquality: "720" })).toMatchObject({ vquality: "720" });
   expect(resolve("image", {})).toMatchObject({ model: "p", size: "1:1", quality: "1K" });
+  expect(planShapeOf(plan, { width: 4000, height: 2400 })).toBe("16:9");
   const change = {
     mode: "video",
     config: plan,

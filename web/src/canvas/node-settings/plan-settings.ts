@@ -9,7 +9,7 @@ import {
 import { chooseManagedModel } from "../../generation/sources/managed-catalog.ts";
 import type { ManagedModelDescriptor } from "../../lib/desktop/managed-models.ts";
 import type { AiConfig, ModelCapability } from "../../types/ai-config.ts";
-import type { NodeMetadata } from "../../types/canvas.ts";
+import type { NodeMetadata, Size } from "../../types/canvas.ts";
 
 /** The shape of a film as other settings name it: the place for the film on the canvas has it. */
 const SIZES = { landscape: "1280x720", portrait: "720x1280", square: "1024x1024" };
@@ -23,6 +23,16 @@ function imageSettings({ spec }: ManagedModelDescriptor, config: AiConfig, own: 
     // A size of its own that the model hasn't got is asked for as the first one.
     quality: takenOr(tiersOf(spec), config.quality),
   };
+}
+
+/** The shape nearest to that of a picture, among those that the plan's model makes. */
+export function planShapeOf(config: AiConfig, { width, height }: Size): string {
+  const distance = (ratio: string) => {
+    const [across = 1, down = 1] = ratio.split(":").map(Number);
+    return Math.abs(Math.log((across * height) / (down * width)));
+  };
+  const ratios = ratiosOf(chooseManagedModel(config, "image", config.model)?.spec);
+  return ratios.reduce((best, ratio) => (distance(ratio) < distance(best) ? ratio : best));
 }
 
 function videoSettings(model: ManagedModelDescriptor, config: AiConfig, own: NodeMetadata): Partial<AiConfig> {
