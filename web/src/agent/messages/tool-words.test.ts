@@ -28,4 +28,6 @@ test("a result says how it went, but a word in the output of a command doesn't",
   expect(told("bash", "ok", "failed")).toBe("失败");
   expect(told("canvas_delete_nodes", "没有找到节点")).toBe("未生效");
   expect(told("canvas_delete_nodes", "删除失败")).toBe("失败");
+  const started = "已创建 image 生成节点 image-1 并开始生成。生成进行中再次触发会被拒绝。";
+  expect(told("canvas_generate_node", started)).toBe("已完成");
 });

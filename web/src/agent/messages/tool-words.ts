@@ -127,7 +127,8 @@ const TELLS_ITSELF = /^(canvas_(?!get_|export_)|assets_add|site_navigate)/;
 const says = (text: string, ...words: string[]) => words.some((word) => text.includes(word));
 
 export function toolStatus({ toolName, status, output }: Pick<ToolItem, "toolName" | "status" | "output">): ToolStatus {
-  const told = TELLS_ITSELF.test(toolName) && isFilledText(output) ? output.slice(0, 300) : "";
+  // Only the first sentence: behind it the model reads what it may not do, also after a success.
+  const told = TELLS_ITSELF.test(toolName) && isFilledText(output) ? (output.slice(0, 300).split("。")[0] ?? "") : "";
   if (status === "running") return { label: translate("agent.message.running"), isError: false };
   if (says(told, "未生效", "无需", "没有找到", "已存在") || /没有.*可/s.test(told)) {
     return { label: translate("agent.message.noEffect"), isError: false };
