@@ -12,7 +12,13 @@ interface EditorDialogProps extends ComponentProps<typeof DialogContent> {
 const focus = (target: EventTarget | null) => target instanceof HTMLElement && target.focus({ preventScroll: true });
 
 /** The frame of an editor. It stands at once: what grows can't be measured, and the picture has been there before. */
-export function EditorDialog({ onClose, width = DIALOG_WIDTHS.lg, className, ...props }: EditorDialogProps) {
+export function EditorDialog({
+  onClose,
+  width = DIALOG_WIDTHS.lg,
+  className,
+  onEscapeKeyDown,
+  ...props
+}: EditorDialogProps) {
   const isPressed = useRef(false);
   const press = () => {
     isPressed.current = true;
@@ -25,6 +31,7 @@ export function EditorDialog({ onClose, width = DIALOG_WIDTHS.lg, className, ...
     <Dialog open onOpenChange={(open) => !open && onClose()}>
       <DialogContent
         aria-describedby={undefined}
+        data-editor
         className={cn("p-5", className)}
         style={{ maxWidth: width, animation: "none" }}
         onOpenAutoFocus={(event) => {
@@ -34,7 +41,10 @@ export function EditorDialog({ onClose, width = DIALOG_WIDTHS.lg, className, ...
         }}
         onPointerDownCapture={press}
         // It gives the drag up that is going on, and not the whole work.
-        onEscapeKeyDown={(event) => isPressed.current && event.preventDefault()}
+        onEscapeKeyDown={(event) => {
+          if (isPressed.current) event.preventDefault();
+          onEscapeKeyDown?.(event);
+        }}
         onClick={({ detail, target, currentTarget }) => {
           // A button that the pointer pressed has no use for the keys that follow.
           if (detail > 0 && target instanceof Element && target.closest("button")) focus(currentTarget);

@@ -4,6 +4,7 @@ import type { ComponentProps } from "react";
 import { useTranslation } from "../i18n/runtime.ts";
 import { buttonClass } from "./button.tsx";
 import { cn } from "./cn.ts";
+import { isImeComposing } from "./editable/keyboard.ts";
 import { FocusMemory, useFocusReturn } from "./focus-return.tsx";
 import { Z_LAYERS } from "./layers.ts";
 
@@ -25,6 +26,7 @@ export function DialogContent({
   style,
   children,
   onCloseAutoFocus,
+  onEscapeKeyDown,
   ...props
 }: ComponentProps<typeof Primitive.Content> & { showCloseButton?: boolean }) {
   const { t } = useTranslation();
@@ -41,6 +43,11 @@ export function DialogContent({
           if (event.target instanceof Element && event.target.closest(FLOATING)) event.preventDefault();
         }}
         onCloseAutoFocus={giveFocusBack}
+        onEscapeKeyDown={(event) => {
+          // It takes back the letters that are being composed, not all that was written before them.
+          if (isImeComposing(event)) event.preventDefault();
+          else onEscapeKeyDown?.(event);
+        }}
         {...props}
       >
         <FocusMemory openedFrom={openedFrom} />

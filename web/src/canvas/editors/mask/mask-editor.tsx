@@ -2,6 +2,7 @@ import { Brush as BrushIcon, Eraser, Redo2, Undo2 } from "lucide-react";
 import { useId, useRef, useState } from "react";
 import type { CanvasNode, Size } from "../../../types/canvas.ts";
 import { Button } from "../../../ui/controls/button.tsx";
+import { confirm as ask } from "../../../ui/controls/confirm.tsx";
 import { DialogTitle } from "../../../ui/controls/dialog.tsx";
 import { IconButton } from "../../../ui/controls/icon-button.tsx";
 import { SegmentedChoice } from "../../../ui/controls/segmented-choice.tsx";
@@ -89,6 +90,16 @@ function MaskDialog({ node, picture, onClose }: { node: CanvasNode; picture: Edi
       }
     });
   };
+  const isBegun = strokes.done.length > 0 || text.trim() !== "";
+  const askToClose = async () => {
+    const question = {
+      title: t("canvas.editors.discardTitle"),
+      description: t("canvas.editors.discardDescription"),
+      confirmText: t("canvas.editors.discard"),
+      danger: true,
+    };
+    if (await ask(question)) close();
+  };
   useEditorKeys({
     undo: () => change(undo),
     redo: () => change(redo),
@@ -107,10 +118,12 @@ function MaskDialog({ node, picture, onClose }: { node: CanvasNode; picture: Edi
       onClose={close}
       onPointerDownOutside={(event) => {
         // A press that misses the editor must not cost what was done in it.
-        if (strokes.done.length > 0 || text.trim()) event.preventDefault();
+        if (isBegun) event.preventDefault();
       }}
       onEscapeKeyDown={(event) => {
-        if (held.current?.giveUp()) event.preventDefault();
+        const isDrag = held.current?.giveUp() || event.defaultPrevented;
+        if (isDrag || isBegun) event.preventDefault();
+        if (!isDrag && isBegun) void askToClose();
       }}
     >
       <div className="grid gap-5 lg:grid-cols-[minmax(360px,1fr)_320px]">

@@ -3,8 +3,14 @@ import { type PictureViewStore, wheelFactor } from "./view.ts";
 
 /** What types its own letters, and undoes them. */
 const TEXT_FIELDS = "input,textarea,select,[contenteditable]:not([contenteditable=false])";
-export const isTextField = (target: EventTarget | null): boolean =>
+const isTextField = (target: EventTarget | null): boolean =>
   target instanceof Element && target.closest(TEXT_FIELDS) !== null;
+
+/** Whether a key is for the editor: the settings can open over it, and have keys of their own. */
+export function isForEditor({ target }: KeyboardEvent): boolean {
+  const open = document.querySelectorAll(":is([role=dialog],[role=alertdialog])[data-state=open]");
+  return [...open].at(-1)?.matches("[data-editor]") === true && !isTextField(target);
+}
 
 const take = (event: Event) => {
   event.preventDefault();
@@ -56,7 +62,7 @@ export function listenToHand(element: HTMLElement, view: PictureViewStore): () =
   addEventListener(
     "keydown",
     (event) => {
-      if (event.code !== "Space" || isTextField(event.target)) return;
+      if (event.code !== "Space" || !isForEditor(event)) return;
       take(event);
       if (event.repeat) return;
       // A button that has the focus would be pressed when the key is let go.

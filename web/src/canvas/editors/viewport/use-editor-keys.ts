@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from "react";
 import type { Point } from "../../../types/canvas.ts";
-import { isTextField } from "./listen-to-hand.ts";
+import { isForEditor } from "./listen-to-hand.ts";
 
 export interface EditorKeys {
   undo?(): void;
@@ -20,11 +20,10 @@ const ARROWS: Readonly<Record<string, Point>> = {
   ArrowDown: { x: 0, y: 1 },
 };
 
-/** What the key does; nothing when it isn't for the editor. */
+/** What the key does in the editor, if anything. */
 function actionOf(event: KeyboardEvent, keys: EditorKeys): (() => void) | undefined {
   const { code, key, ctrlKey, metaKey, altKey, shiftKey } = event;
   const target = event.target instanceof Element ? event.target : null;
-  if (isTextField(target)) return undefined;
   if (key === "Delete" || key === "Backspace") return keys.remove;
   if (key === "Enter") return target?.closest("button") ? undefined : keys.confirm;
   const arrow = ARROWS[key];
@@ -42,7 +41,7 @@ function actionOf(event: KeyboardEvent, keys: EditorKeys): (() => void) | undefi
 /** The keys of an editor for as long as it is open. Text fields keep theirs, and the canvas beneath hears none. */
 export function useEditorKeys(keys: EditorKeys): void {
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
-    const run = actionOf(event, keys);
+    const run = isForEditor(event) ? actionOf(event, keys) : undefined;
     if (!run) return;
     event.preventDefault();
     event.stopImmediatePropagation();
