@@ -9,6 +9,7 @@ import { buildImageMetadata } from "../../project/model/node-metadata.ts";
 import { fitSizeInBox } from "../../project/model/node-size.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import type { Size } from "../../types/canvas.ts";
+import { Questions } from "../../ui/controls/confirm.tsx";
 import { Notices } from "../../ui/controls/notify.tsx";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { type LentCanvas, lentCanvas } from "../open/canvas-host.ts";
@@ -64,6 +65,7 @@ async function openCanvasWith(size: Size) {
         </Routes>
       </div>
       <Notices />
+      <Questions />
     </MemoryRouter>,
   );
   canvas = await vi.waitUntil(() => lentCanvas(canvasId));
@@ -164,6 +166,47 @@ test("the keys of an editor work on its lines, and the canvas beneath hears none
   await userEvent.keyboard("{Escape}");
   await expect.element(page.getByText("Split image")).not.toBeInTheDocument();
   expect(pictures()).toHaveLength(1);
+});
+
+test("what was begun isn't lost by a key that was meant for something else", async () => {
+  await openCanvasWith({ width: 1000, height: 500 });
+  await button("Paint a mask and edit the selected area").click();
+  const instructions = page.getByLabelText("Edit instructions");
+  await instructions.fill("a red house");
+  const question = page.getByRole("alertdialog", { name: "Discard this edit?" });
+  await userEvent.keyboard("{Escape}");
+  await expect.element(question).toBeVisible();
+  // The question has the keys now: Space presses its button, and moves no picture.
+  await userEvent.keyboard(" ");
+  await expect.element(question).not.toBeInTheDocument();
+  await expect.element(instructions).toHaveValue("a red house");
+
+  // A button that is switched off by its own press leaves the focus to nobody.
+  (document.activeElement as HTMLElement).blur();
+  await userEvent.keyboard("{Delete}");
+  expect(pictures()).toHaveLength(1);
+  await userEvent.keyboard("{Escape}");
+  await question.getByRole("button", { name: "Discard" }).click();
+  await expect.element(instructions).not.toBeInTheDocument();
+});
+
+test("the side of a crop that isn't pulled stays, and an upright crop is no taller than other pictures", async () => {
+  await openCanvasWith({ width: 1601, height: 1001 });
+  await button("Crop into a new node").click();
+  const handle = await vi.waitUntil(() => document.querySelector('[data-handle="w"]'));
+  const sides = new Set<string>();
+  press("pointerdown", handle, 300, 300);
+  for (let x = 300; x < 360; x += 2) {
+    press("pointermove", handle, x, 300);
+    await frame();
+    sides.add(document.querySelector<HTMLElement>(".crop-overlay")?.style.getPropertyValue("--right") ?? "");
+  }
+  press("pointerup", handle, 360, 300, { buttons: 0 });
+  expect(sides.size).toBe(1);
+  await button("9:16").click();
+  await button("Crop").click();
+  await expect.poll(pictures).toHaveLength(2);
+  expect(state().nodes[1]?.height).toBeLessThanOrEqual(640);
 });
 
 test("a picture that can't be read ends with a notice and no node", async () => {

@@ -16,8 +16,9 @@ import { assetTarget } from "../open/gestures/asset-target.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
 import type { OpenCanvas } from "../open/open-canvas.ts";
 
-/** A crop is shown at least this wide, or its panel would have no room; but a narrow strip isn't blown up for it. */
+/** A crop is shown at least this wide, or its panel would have no room. */
 const LEAST_WIDTH = 220;
+/** But no taller than this, or than its picture: a narrow one would reach out of the window. */
 const MOST_HEIGHT = 640;
 const TILE_GAP = 16;
 const STORED_AT_ONCE = 4;
@@ -112,7 +113,8 @@ export const cropToNode = (canvas: Canvas, source: CanvasNode, rect: CropRect): 
   edit(canvas, source, async (file, host) => {
     const made = await cropImage(file, rect);
     const ratio = made.width / made.height;
-    const width = Math.min(source.width, Math.max(made.width, Math.min(LEAST_WIDTH, MOST_HEIGHT * ratio)));
+    const tallest = Math.max(MOST_HEIGHT, source.height);
+    const width = Math.min(source.width, Math.max(made.width, LEAST_WIDTH), tallest * ratio);
     const stored = await store(host, source, made);
     return [edited(source, "Cropped Image", stored, { width, height: width / ratio }, { x: 0, y: 0 })];
   });

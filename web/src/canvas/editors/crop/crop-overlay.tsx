@@ -35,8 +35,15 @@ export function CropOverlay({ rect, picture, onDrag, onCancel }: CropOverlayProp
     if (event.button !== 0 || !shown) return;
     event.preventDefault();
     event.stopPropagation();
+    // From whole pixels: between them, the side that stays would jump to and fro.
+    const from = {
+      x: x / picture.width,
+      y: y / picture.height,
+      width: width / picture.width,
+      height: height / picture.height,
+    };
     followPointer(event.nativeEvent, {
-      move: ({ dx, dy }) => onDrag(rect, { x: dx / shown.width, y: dy / shown.height }, handle),
+      move: ({ dx, dy }) => onDrag(from, { x: dx / shown.width, y: dy / shown.height }, handle),
       end() {},
       cancel: () => onCancel(rect),
     });
