@@ -264,6 +264,9 @@ test("resetting the view never leads to an empty window", async () => {
   };
   // Between the two there is nothing.
   expect(centre()).toEqual({ x: 5150, y: 5100 });
-  canvas.board.edit(({ nodes }) => ({ nodes: [...nodes, node("near", 200, 100)] }));
+  // A corner at the edge of the window is as good as nothing.
+  canvas.board.edit(({ nodes }) => ({ nodes: [...nodes, node("corner", 300, 200)] }));
+  expect(centre()).not.toEqual({ x: 0, y: 0 });
+  canvas.board.edit(({ nodes }) => ({ nodes: [...nodes, node("near", 100, 100)] }));
   expect(centre()).toEqual({ x: 0, y: 0 });
 });

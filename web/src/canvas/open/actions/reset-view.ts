@@ -2,28 +2,20 @@ import { nodesBounds } from "../../../project/graph/groups.ts";
 import type { CanvasNode, Point } from "../../../types/canvas.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 
-/** A node that reaches no further than this into the view lies behind its bars. */
-const EDGE = 60;
-
 const middleOf = ({ position, width, height }: CanvasNode): Point => ({
   x: position.x + width / 2,
   y: position.y + height / 2,
 });
 
 /**
- * Shows the world's origin in full size. Where no node would be in sight it shows the middle of the board instead, or
- * the node that is nearest to it.
+ * Shows the world's origin in full size. Where its middle would be empty, with at most a corner of a node somewhere, it
+ * shows the middle of the board instead, or the node that is nearest to it.
  */
 export function resetView({ board, camera, frames }: OpenCanvas): void {
   const { width, height } = camera.surface();
   const { nodes } = board.getState();
   const isEmptyAt = ({ x, y }: Point) => {
-    const area = {
-      x: x - width / 2 + EDGE,
-      y: y - height / 2 + EDGE,
-      width: width - 2 * EDGE,
-      height: height - 2 * EDGE,
-    };
+    const area = { x: x - width / 4, y: y - height / 4, width: width / 2, height: height / 2 };
     // From within, a group looks like the bare canvas.
     return ![...frames.find(area)].some((id) => board.node(id)?.type !== "group");
   };
