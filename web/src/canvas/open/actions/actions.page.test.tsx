@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, expect, test } from "vitest";
 import { registerBuiltinNodeTypes } from "../../../project/model/builtin-node-types.ts";
+import { rectOf, rectsOverlap } from "../../../project/ops/node-placement.ts";
 import type { CanvasNode, NodeMetadata } from "../../../types/canvas.ts";
 import { setUiLanguage } from "../../../ui/i18n/runtime.ts";
 import { createBoard } from "../board.ts";
@@ -44,6 +45,22 @@ test("nodes that are added one after the other don't hide each other", () => {
   const [first, ...others] = state().nodes;
   expect((first?.position.x ?? 0) + (first?.width ?? 0) / 2).toBe(500);
   expect(new Set(others.map(({ position }) => position.x - (first?.position.x ?? 0)))).toEqual(new Set([24, 48]));
+});
+
+test("what comes without a place stands beside the others, near the middle of the view", async () => {
+  open([node("Group", "group", {})].map((group) => ({ ...group, width: 5000, height: 5000 })));
+  const surface = new OffscreenCanvas(200, 100);
+  surface.getContext("2d");
+  const photo = new File([await surface.convertToBlob()], "a.png", { type: "image/png" });
+  for (let count = 0; count < 2; count += 1) await importFilesIntoNode(canvas, [photo, photo]);
+  addNode(canvas, "text");
+  const [, first, ...others] = state().nodes;
+  expect(first?.position).toEqual({ x: 500, y: 310 });
+  expect(others).toHaveLength(4);
+  for (const one of others) {
+    expect([first, ...others].filter((other) => other && rectsOverlap(rectOf(other), rectOf(one)))).toEqual([one]);
+    expect(rectsOverlap(rectOf(one), canvas.camera.visible())).toBe(true);
+  }
 });
 
 test("a node pulled out of another one stands where the line ends, or beside its origin instead of on it", () => {

@@ -13,6 +13,7 @@ import type { Board } from "../board.ts";
 import { closeConnectionMenu, warnOfConfigConnection } from "../gestures/connection-drag.ts";
 import { selectOnly } from "../gestures/selection.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
+import { besideCovered, inFreePlace } from "../view/free-place.ts";
 
 /** How far a result stands from the node that it came from. */
 export const RESULT_GAP = 96;
@@ -41,25 +42,16 @@ function opensPanel(type: string): boolean {
   );
 }
 
-/** How far a node steps aside that would hide another one of its size completely. */
-const STEP_ASIDE = 24;
-
-export function besideCovered(node: CanvasNode, nodes: readonly CanvasNode[]): CanvasNode {
-  const isCovered = ({ position, width, height }: CanvasNode) =>
-    position.x === node.position.x && position.y === node.position.y && width === node.width && height === node.height;
-  if (!nodes.some(isCovered)) return node;
-  const { x, y } = node.position;
-  return besideCovered({ ...node, position: { x: x + STEP_ASIDE, y: y + STEP_ASIDE } }, nodes);
-}
-
 function showNewNode(board: Board, id: string, isPanelOpen: boolean): void {
   const panelOf = isPanelOpen ? id : null;
   board.set({ freshNodeId: panelOf });
   selectOnly(board, [id], panelOf);
 }
 
-export function addNode({ board, camera }: OpenCanvas, type: string, at: Point = camera.centre()): CanvasNode {
-  const node = besideCovered(newNode(type, at), board.getState().nodes);
+export function addNode(canvas: OpenCanvas, type: string, at?: Point): CanvasNode {
+  const { board, camera } = canvas;
+  const made = newNode(type, at ?? camera.centre());
+  const node = at ? besideCovered(made, board.getState().nodes) : inFreePlace(canvas, made);
   board.edit(({ nodes }) => ({ nodes: [...nodes, node] }));
   showNewNode(board, node.id, opensPanel(type));
   return node;

@@ -55,7 +55,7 @@ export async function fillNode(canvas: OpenCanvas, id: string, file: File): Prom
 export async function importFilesIntoNode(
   canvas: OpenCanvas,
   files: readonly File[],
-  { nodeId, at = canvas.camera.centre() }: { nodeId?: string; at?: Point } = {},
+  { nodeId, at }: { nodeId?: string; at?: Point } = {},
 ): Promise<void> {
   const media = files.filter(isDroppableMediaFile);
   const [first, ...others] = media;
@@ -63,7 +63,7 @@ export async function importFilesIntoNode(
   const fills = nodeId && canvas.board.node(nodeId) ? [fillNode(canvas, nodeId, first)] : [];
   const added =
     fills.length > 0
-      ? importFilesAt(canvas, others, { x: at.x + STEP, y: at.y + STEP })
+      ? importFilesAt(canvas, others, at && { x: at.x + STEP, y: at.y + STEP })
       : importFilesAt(canvas, media, at);
   const results = [...(await Promise.allSettled(fills)), ...(await added)];
   const failed = results.find((result) => result.status === "rejected");
@@ -72,6 +72,6 @@ export async function importFilesIntoNode(
   notify("error", translate("assets.importFailed"));
 }
 
-/** Lets the user choose files for a node, or for the middle of the view. */
+/** Lets the user choose files for a node, or for nodes of their own. */
 export const requestUpload = async (canvas: OpenCanvas, nodeId?: string): Promise<void> =>
   importFilesIntoNode(canvas, await chooseFiles(), { nodeId });

@@ -16,7 +16,7 @@ import { assetTarget } from "../gestures/asset-target.ts";
 import { MEDIA_NODE_MAX_HEIGHT, MEDIA_NODE_MAX_WIDTH } from "../gestures/import-files.ts";
 import { selectOnly } from "../gestures/selection.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
-import { besideCovered } from "./add-node.ts";
+import { inFreePlace } from "../view/free-place.ts";
 
 const TITLE_LENGTH = 32;
 
@@ -79,8 +79,7 @@ const titleOf = ({ title, kind }: AssetLibraryEntry, { content = "" }: NodeMetad
 /** Makes a node of a saved asset in the middle of the view. Its file is read now, and copied to the canvas's media. */
 export async function insertAsset(canvas: OpenCanvas, asset: AssetLibraryEntry): Promise<void> {
   const { board, camera } = canvas;
-  const centre = camera.centre();
-  const made = createCanvasNode(asset.kind, centre);
+  const made = createCanvasNode(asset.kind, camera.centre());
   let content: [NodeMetadata, Size?];
   try {
     content = await contentOf(canvas, asset, made.id);
@@ -93,10 +92,9 @@ export async function insertAsset(canvas: OpenCanvas, asset: AssetLibraryEntry):
   const node: CanvasNode = {
     ...made,
     ...{ width, height, title: titleOf(asset, metadata) },
-    position: { x: centre.x - width / 2, y: centre.y - height / 2 },
     metadata: { ...made.metadata, ...metadata },
   };
-  const placed = besideCovered(node, board.getState().nodes);
+  const placed = inFreePlace(canvas, node);
   board.edit(({ nodes }) => ({ nodes: [...nodes, placed] }));
   selectOnly(board, [placed.id], asset.kind === "image" ? placed.id : null);
 }

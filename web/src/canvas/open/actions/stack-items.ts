@@ -4,8 +4,9 @@ import { fitSizeInBox } from "../../../project/model/node-size.ts";
 import type { CanvasNode, ImageItem, NodeMetadata, NodeStatus } from "../../../types/canvas.ts";
 import type { Board } from "../board.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
+import { besideCovered } from "../view/free-place.ts";
 import { BATCH_GRID_MAX_COLUMNS, batchCount } from "../view/node-extent.ts";
-import { addResults, besideCovered, RESULT_GAP } from "./add-node.ts";
+import { addResults, RESULT_GAP } from "./add-node.ts";
 import { changeNode } from "./change-node.ts";
 
 const mediaOf = (item: ImageItem): NodeMetadata => ({

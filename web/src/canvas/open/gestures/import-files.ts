@@ -6,6 +6,7 @@ import { getNodeTypePreset, NODE_TYPE_DEFAULTS } from "../../../project/model/no
 import type { CanvasNode, NodeMetadata, Point, Size } from "../../../types/canvas.ts";
 import { measureImage } from "../../images/image-work.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
+import { inFreePlace } from "../view/free-place.ts";
 import { assetTarget } from "./asset-target.ts";
 import { selectOnly } from "./selection.ts";
 
@@ -54,30 +55,31 @@ export async function storeMediaFile(
   return { type, size, metadata: buildVideoMetadata(stored) };
 }
 
-/** Makes a node of the file, its middle on the point, and selects it. */
-export async function importFileAt(canvas: OpenCanvas, file: File, at: Point): Promise<CanvasNode> {
+/** Makes a node of the file and selects it. Its middle is on the point; without one it finds a free place. */
+async function importFileAt(canvas: OpenCanvas, file: File, at?: Point): Promise<CanvasNode> {
   const { board } = canvas;
   const id = `${kindOf(file)}-${Date.now()}-${suffix()}`;
   const { type, size, metadata } = await storeMediaFile(canvas, file, id);
   const { width, height } = size;
-  const position = { x: at.x - width / 2, y: at.y - height / 2 };
-  const node: CanvasNode = { id, type, title: file.name, position, width, height, metadata };
+  const position = at ? { x: at.x - width / 2, y: at.y - height / 2 } : canvas.camera.centre();
+  const made: CanvasNode = { id, type, title: file.name, position, width, height, metadata };
+  const node = at ? made : inFreePlace(canvas, made);
   board.edit(({ nodes }) => ({ nodes: [...nodes, node] }));
   selectOnly(board, [id], type === "audio" ? null : id);
   return node;
 }
 
-/** Imports several files, each a little further down and right than the one before. */
+/** Imports several files: from a point on each a little further down and right than the one before, or side by side. */
 export async function importFilesAt(
   canvas: OpenCanvas,
   files: readonly File[],
-  { x, y }: Point,
+  at?: Point,
 ): Promise<PromiseSettledResult<CanvasNode>[]> {
   const results: PromiseSettledResult<CanvasNode>[] = [];
   const waiting = files.entries();
   const work = async () => {
     for (const [i, file] of waiting) {
-      const node = importFileAt(canvas, file, { x: x + STEP * i, y: y + STEP * i });
+      const node = importFileAt(canvas, file, at && { x: at.x + STEP * i, y: at.y + STEP * i });
       [results[i]] = await Promise.allSettled([node]);
     }
   };

@@ -3,6 +3,7 @@ import { notify } from "../../../ui/controls/notify.tsx";
 import { translate } from "../../../ui/i18n/runtime.ts";
 import { firstCharacters } from "../../../ui/shared/format.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
+import { inFreePlace } from "../view/free-place.ts";
 import { pasteNodes } from "./clipboard.ts";
 import { importFilesAt } from "./import-files.ts";
 import { selectOnly } from "./selection.ts";
@@ -28,14 +29,15 @@ function clipboardFiles({ files, items }: DataTransfer): File[] {
 }
 
 async function pasteFiles(canvas: OpenCanvas, files: File[]): Promise<void> {
-  const results = await importFilesAt(canvas, files.map(ensureClipboardFileName), canvas.camera.centre());
+  const results = await importFilesAt(canvas, files.map(ensureClipboardFileName));
   if (results.some(({ status }) => status === "rejected")) notify("error", translate("canvas.projectPage.pasteFailed"));
   else notify("success", translate("canvas.projectPage.clipboardImageAdded"));
 }
 
-function pasteText({ board, camera }: OpenCanvas, text: string): void {
+function pasteText(canvas: OpenCanvas, text: string): void {
+  const { board, camera } = canvas;
   const node = {
-    ...createCanvasNode("text", camera.centre(), { content: text, status: "success" }),
+    ...inFreePlace(canvas, createCanvasNode("text", camera.centre(), { content: text, status: "success" })),
     title: firstCharacters(text, 32) || translate("canvas.projectPage.clipboardText"),
   };
   board.edit(({ nodes }) => ({ nodes: [...nodes, node] }));
