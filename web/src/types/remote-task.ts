@@ -55,6 +55,8 @@ interface RemoteMediaTaskBase {
   capability: "image" | "video" | "audio";
   target: RemoteMediaTaskTarget;
   channelId: string;
+  /** Whose plan pays, when a plan does: nobody else gets the result. */
+  accountId?: string;
   modelName: string;
   baseUrlSnapshot: string;
   outputFormat?: string;

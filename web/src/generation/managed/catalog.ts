@@ -1,7 +1,7 @@
 import type { ManagedModelDescriptor } from "../../lib/desktop/managed-models.ts";
 import { pageStore } from "../../lib/storage/page-database.ts";
 import { record } from "../shared/json.ts";
-import { shownSnapshot, useAccountStore } from "../sources/account-store.ts";
+import { currentAccountId, useAccountStore } from "../sources/account-store.ts";
 import { type ManagedCatalogSnapshot, useManagedCatalog } from "../sources/managed-catalog.ts";
 import { managedBridge } from "./client.ts";
 import { toManagedError } from "./errors.ts";
@@ -48,7 +48,7 @@ async function restore(): Promise<void> {
   const value = await stored.get(KEY);
   if (value === undefined || own !== life || current()) return;
   const kept = readRecord(value);
-  const owner = shownSnapshot(useAccountStore.getState().account)?.account.subjectId;
+  const owner = currentAccountId();
   if (!kept || (owner && owner !== kept.subjectId)) return stored.remove(KEY);
   const { models, fetchedAt } = kept;
   show({ status: isFresh(fetchedAt) ? "ready" : "stale", models, fetchedAt });

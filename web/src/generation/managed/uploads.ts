@@ -3,7 +3,7 @@ import type { AiConfig } from "../../types/ai-config.ts";
 import { sha256Hex } from "../references/compress-references.ts";
 import { getReferenceImageSession } from "../references/session.ts";
 import { record, textOf } from "../shared/json.ts";
-import { shownSnapshot, useAccountStore } from "../sources/account-store.ts";
+import { currentAccountId } from "../sources/account-store.ts";
 import { raceAbort } from "../tasks/clock.ts";
 import { askManaged, sendManaged } from "./client.ts";
 import { managedError } from "./errors.ts";
@@ -35,7 +35,7 @@ async function upload({ kind: timeoutClass, url, index }: Reference, signal?: Ab
 /** Pictures of one batch are the same ones mostly: each goes out once, and whoever stops waiting stops no other. */
 async function uploadShared(config: AiConfig, reference: Reference, signal?: AbortSignal): Promise<string> {
   const uploads = getReferenceImageSession(config)?.uploads;
-  const owner = shownSnapshot(useAccountStore.getState().account)?.account.subjectId;
+  const owner = currentAccountId();
   if (!uploads || !owner || !reference.url.startsWith("data:image/")) return upload(reference, signal);
   const key = `${owner}:${await sha256Hex(reference.url)}`;
   const started = (uploads.get(key) as Promise<string> | undefined) ?? upload(reference);

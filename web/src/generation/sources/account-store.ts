@@ -98,3 +98,7 @@ export const shownSnapshot = (account: PageAccountState): AccountSnapshot | null
   if (account.state === "ready" || account.state === "stale") return account.snapshot;
   return (account.state === "loading" && account.previous) || null;
 };
+
+/** Whose plan is used now. */
+export const currentAccountId = (): string | undefined =>
+  shownSnapshot(useAccountStore.getState().account)?.account.subjectId;

@@ -33,7 +33,14 @@ export type TaskProtocol =
 
 export type NewTask = Pick<
   RemoteMediaTask,
-  "capability" | "target" | "channelId" | "modelName" | "baseUrlSnapshot" | "outputFormat" | "idempotencyKey"
+  | "capability"
+  | "target"
+  | "channelId"
+  | "accountId"
+  | "modelName"
+  | "baseUrlSnapshot"
+  | "outputFormat"
+  | "idempotencyKey"
 > & { scriptSource?: ScriptSource; now?: number; timeoutMinutes?: number } & TaskProtocol;
 
 export function newTask({ now = Date.now(), timeoutMinutes, ...given }: NewTask): RemoteMediaTask {
@@ -88,6 +95,7 @@ const isTask = shape({
     sourceNodeId: optional(isText),
   }),
   channelId: isFilled,
+  accountId: optional(isFilled),
   modelName: isFilled,
   baseUrlSnapshot: isText,
   outputFormat: optional(isText),

@@ -10,6 +10,7 @@ import { compressReferenceImages, hasMaskParam } from "../references/compress-re
 import { readReferenceImage } from "../references/reference-files.ts";
 import { withReferenceImageSession } from "../references/session.ts";
 import { RequestError } from "../shared/errors.ts";
+import { currentAccountId } from "../sources/account-store.ts";
 import { assertAiSourceAvailable } from "../sources/ai-source-store.ts";
 import { MANAGED_CHANNEL } from "../sources/managed-catalog.ts";
 import { commitTaskState } from "./canvas-delivery.ts";
@@ -122,6 +123,7 @@ function createTask(
     capability,
     target,
     channelId,
+    ...(channelId === MANAGED_CHANNEL && { accountId: currentAccountId() }),
     modelName: config.model,
     baseUrlSnapshot: config.baseUrl,
     ...(outputFormat && { outputFormat }),
@@ -162,10 +164,14 @@ async function prepareSending(
   adapter: RemoteMediaAdapter | undefined,
 ): Promise<SendAgain> {
   if (!usesPlan(context.config, capability)) await assertAiSourceAvailable(capability);
+  const payer = currentAccountId();
   const preserveOriginal = hasMaskParam(context.params);
   context.images = await compressReferenceImages(context.config, context.images, { preserveOriginal });
   return (signal) => {
     context.signal = signal;
+    const isPayer = context.channelId !== MANAGED_CHANNEL || (currentAccountId() ?? payer) === payer;
+    // Another account would order, and pay, once more.
+    if (!isPayer) throw new RequestError(translate("config.credentialMode.accountRequired"), { code: "signed_out" });
     if (plan.remote) return submitWithScript(capability, plan.remote.submitScript, context);
     if (!adapter) throw new Error(`Remote media task adapter ${plan.adapterId} is unavailable`);
     return adapter.submit(context);

@@ -1,7 +1,7 @@
 import type { AiConfig, CredentialMode } from "../../types/ai-config.ts";
 import type { RemoteMediaTask, RemoteMediaTaskPhase } from "../../types/remote-task.ts";
 import type { AdapterQueryContext, MediaAdapter, RemoteMediaAdapter, RemoteQueryResult } from "../adapters/contract.ts";
-import { shownSnapshot, useAccountStore } from "../sources/account-store.ts";
+import { currentAccountId } from "../sources/account-store.ts";
 import { MANAGED_CHANNEL } from "../sources/managed-catalog.ts";
 import { queryWithScript } from "./script-tasks.ts";
 import type { TaskServices } from "./services.ts";
@@ -29,8 +29,9 @@ const paidBy = (config: AiConfig, { capability }: RemoteMediaTask, mode: Credent
 /** The configuration of the submission, with the key and format that its channel has now. */
 export function resumedConfig(config: AiConfig, task: RemoteMediaTask): AiConfig | undefined {
   if (task.channelId === MANAGED_CHANNEL) {
-    const isSignedIn = shownSnapshot(useAccountStore.getState().account) !== null;
-    const isThere = isSignedIn && window.lumavane?.managedModels;
+    const user = currentAccountId();
+    const isOwner = user !== undefined && user === (task.accountId ?? user);
+    const isThere = isOwner && window.lumavane?.managedModels;
     return isThere ? { ...paidBy(config, task, "lumavane"), model: task.modelName, channels: [] } : undefined;
   }
   const channel = config.channels.find(({ id }) => id === task.channelId);
