@@ -20,9 +20,9 @@ export function ModelSourceSection() {
   const { t } = useTranslation();
   const config = useAiConfigStore((state) => state.config);
   const hasGateway = window.lumavane?.managedModels !== undefined;
-  const isReady = useAccountStore(({ account }) => account.state === "ready");
-  // Who is signed in already isn't told to sign in while his account is read anew.
+  // While a plan is at work the account is read anew each minute: whoever presses just then is signed in all the same.
   const isSignedIn = useAccountStore(({ account }) => shownSnapshot(account) !== null);
+  const isReady = useAccountStore(({ account }) => account.state !== "stale") && isSignedIn;
   const [isRunning, setRunning] = useState(false);
   const [notice, setNotice] = useState<MessageKey>();
   const isOffered = hasGateway && isReady;
