@@ -1,4 +1,5 @@
 import { useMemo } from "react";
+import { useShallow } from "zustand/react/shallow";
 import { emitCanvasEvent, onCanvasEvent } from "../../generation/shared/canvas-events.ts";
 import { createPluginStorage } from "../../generation/shared/plugin-storage.ts";
 import type { NodeContext } from "../../project/model/node-context.ts";
@@ -76,8 +77,13 @@ export function useNodeContext(node: CanvasNode): NodeContext {
   const scale = useZoom(stepOf);
   const isSelected = useCanvasState((state) => state.selectedNodeIds.has(node.id));
   const theme = useThemeStore((state) => state.theme);
+  const { board, derived } = canvas;
+  const inputs = useCanvasState(
+    useShallow((state) => derived.sources(state, node.id).map((id) => board.node(id)?.metadata)),
+  );
+  // biome-ignore lint/correctness/useExhaustiveDependencies: bodies show what flows into their node, and follow it.
   return useMemo(
     () => createNodeContext(canvas, node, { scale, isSelected, theme }),
-    [canvas, node, scale, isSelected, theme],
+    [canvas, node, scale, isSelected, theme, inputs],
   );
 }

@@ -3,9 +3,11 @@ import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
 import { emptyPdf } from "../../../../tests/support/pdf.ts";
 import { registerBuiltinNodeTypes } from "../../project/model/builtin-node-types.ts";
+import type { NodeContext } from "../../project/model/node-context.ts";
 import { registerNodeTypes, unregisterNodeTypes } from "../../project/model/node-registry.ts";
 import type { CanvasNode, Connection, NodeMetadata } from "../../types/canvas.ts";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
+import { writeText } from "../open/actions/change-node.ts";
 import { createBoard } from "../open/board.ts";
 import { CanvasContext } from "../open/canvas-context.ts";
 import { type OpenCanvas, openCanvas } from "../open/open-canvas.ts";
@@ -48,6 +50,9 @@ async function show(nodes: CanvasNode[], connections: Connection[] = []) {
 const OwnControl = () => <input data-canvas-no-zoom aria-label="own" />;
 // biome-ignore lint/a11y/useMediaCaption: it plays nothing.
 const Player = () => <video controls data-canvas-media aria-label="player" className="node-face" />;
+const Reader = ({ ctx }: { ctx: NodeContext }) => (
+  <p>got {ctx.getUpstream().map(({ metadata }) => metadata.content)}</p>
+);
 const state = () => canvas.board.getState();
 const frame = (id: string) => page.elementLocator(document.querySelector(`[data-node-id="${id}"]`) as HTMLElement);
 const metadata = (id: string) => canvas.board.node(id)?.metadata;
@@ -255,6 +260,17 @@ test("moving nodes, moving the view and selecting another node draws no body aga
   expect(Content.mock.calls.length).toBe(before);
   unregisterNodeTypes("test");
   await expect.element(page.getByText("Plugin missing")).toBeVisible();
+});
+
+test("a body of another's making follows what flows into its node", async () => {
+  const size = { width: 1, height: 1 };
+  registerNodeTypes([{ type: "test:reads", title: "Reads", defaultSize: size, Content: Reader }], "test");
+  await show([node("a", "test:reads", 100), node("b", "text", 500, { content: "one" })]);
+  canvas.board.edit(() => ({ connections: [{ id: "c", fromNodeId: "b", toNodeId: "a" }] }));
+  await expect.element(page.getByText("got one")).toBeVisible();
+  writeText(canvas.board, "b", "two");
+  await expect.element(page.getByText("got two")).toBeVisible();
+  unregisterNodeTypes("test");
 });
 
 test("only a board's own sound documents open by themselves, and only a selected one takes the pointer", async () => {

@@ -23,6 +23,16 @@ const groupMembers = (nodes: readonly CanvasNode[]) => {
   return members;
 };
 
+const sources = (connections: readonly Connection[]) => {
+  const into = new Map<string, string[]>();
+  for (const { fromNodeId, toNodeId } of connections) {
+    const list = into.get(toNodeId);
+    if (list) list.push(fromNodeId);
+    else into.set(toNodeId, [fromNodeId]);
+  }
+  return into;
+};
+
 export interface Related {
   focusId: string | null;
   nodes: ReadonlySet<string>;
@@ -72,10 +82,13 @@ export function focusNodeId({ selectedNodeIds, hoveredNodeId }: CanvasState): st
 /** What follows from the state of one open canvas, computed once for each change. */
 export function createDerived() {
   const members = keepLast(groupMembers);
+  const into = keepLast(sources);
   const related = keepLast(relatedTo);
   const references = keepLast(referencesOf);
   return {
     groupMembers: (state: CanvasState, groupId: string): readonly string[] => members(state.nodes).get(groupId) ?? NONE,
+    /** The ids of the nodes that flow into one. */
+    sources: (state: CanvasState, nodeId: string): readonly string[] => into(state.connections).get(nodeId) ?? NONE,
     related: (state: CanvasState): Related => related(focusNodeId(state), state.connections, members(state.nodes)),
     /** The references that the node which is choosing some has already. */
     chosenReferences: (state: CanvasState): ReadonlySet<string> =>
