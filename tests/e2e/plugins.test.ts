@@ -98,14 +98,18 @@ test("plug-ins bring nodes, cost at most their own, and start without a network"
 
   await addExtension(user, "HTML");
   await page.getByRole("button", { name: "编辑 HTML 源码" }).click();
-  await page.keyboard.insertText("read:{{ input }}<script>document.body.append(typeof lumavane)</script>");
+  const grab = `const field = document.body.appendChild(document.createElement("input")); focus(); field.focus()`;
+  await page.keyboard.insertText(`read:{{ input }}<script>document.body.append(typeof lumavane); ${grab}</script>`);
   await page.getByRole("button", { name: "预览渲染结果" }).click();
   const frame = page.frameLocator("iframe[title=html-preview]");
   await expect.poll(() => frame.locator("body").innerText()).toBe("read:undefined");
+  expect(await page.evaluate(() => document.activeElement?.tagName)).not.toBe("IFRAME");
 
   await addExtension(user, "Markdown");
   await page.getByRole("button", { name: "编辑 Markdown 源码" }).click();
   await page.keyboard.insertText('# Title\n<img src=x onerror="window.ran = 1"><script>window.ran = 2</script>');
+  // It would hide all that is pressed below.
+  await page.keyboard.insertText("\n\n<p><style>button { display: none !important }</style></p>");
   await page.getByRole("button", { name: "预览渲染结果" }).click();
   await expect.poll(() => bodyOf(page, "markdown:doc").locator("h1").innerText()).toBe("Title");
   expect(await page.evaluate(() => "ran" in window)).toBe(false);
