@@ -102,6 +102,20 @@ test("a board that opens from afar shows its pictures, and those that come to it
   end();
 });
 
+test("a picture out of view is readable for the plug-in's node into which it flows", async () => {
+  const { close, picture, projectId, canvasId } = await open();
+  close();
+  const viewer = { ...picture, id: "viewer", type: "others:viewer", metadata: {} };
+  useProjectStore.getState().updateCanvas(projectId, canvasId, {
+    nodes: [viewer, { ...picture, position: { x: 90_000, y: 0 } }],
+    connections: [{ id: "c", fromNodeId: picture.id, toNodeId: "viewer" }],
+  });
+  session = openSession(projectId, canvasId);
+  const end = session?.canvas.frames.mount(document.body);
+  await expect.poll(() => session?.canvas.board.node(picture.id)?.metadata.content).not.toBe("blob:of-an-earlier-page");
+  end?.();
+});
+
 test("a deleted picture stays as long as undo can bring it back", async () => {
   const { canvas, storageKey, picture, close } = await open();
   await vi.waitFor(() => expect(useAssetLibraryStore.persist.hasHydrated()).toBe(true));

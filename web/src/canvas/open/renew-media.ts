@@ -1,6 +1,7 @@
 import { uploadImage } from "../../project/media/image-store.ts";
 import { resolveCanvasAssetUrl } from "../../project/media/project-assets.ts";
 import { buildImageMetadata } from "../../project/model/node-metadata.ts";
+import { isBuiltinNodeType } from "../../project/model/node-types.ts";
 import type { CanvasNode, ImageItem, NodeMetadata } from "../../types/canvas.ts";
 import type { OpenCanvas } from "./open-canvas.ts";
 
@@ -122,10 +123,14 @@ export function renewMedia({ board, frames }: Pick<OpenCanvas, "board" | "frames
     const { connections } = board.getState();
     void ready(connections.filter((line) => nodeIds.has(line.toNodeId)).map((line) => line.fromNodeId));
   };
+  const showsUpstream = (id: string) => {
+    const { type = "" } = board.node(id) ?? {};
+    return type === "config" || !isBuiltinNodeType(type);
+  };
   const look = () => {
     const shown = frames.frames();
     void ready(shown);
-    readyUpstream(new Set(shown.filter((id) => board.node(id)?.type === "config")));
+    readyUpstream(new Set(shown.filter(showsUpstream)));
   };
   const end = [
     board.onContent(({ nodes }) => {
