@@ -7,6 +7,7 @@ import type { CanvasNode, Point, Size } from "../../types/canvas.ts";
 import type { StoredMedia } from "../../types/media.ts";
 import { dismissNotice, notify } from "../../ui/controls/notify.tsx";
 import { translate } from "../../ui/i18n/runtime.ts";
+import { typedPromptOf } from "../generation/prompt-text.ts";
 import { freeSpotBelow } from "../generation/results/result-node.ts";
 import type { CropRect, GridSplitSpec, MadePicture, UpscaleSpec } from "../images/contract.ts";
 import { cropImage, splitImage, upscaleImage } from "../images/image-work.ts";
@@ -29,12 +30,10 @@ type Canvas = Pick<OpenCanvas, "canvasId">;
 /** A new node, whose place counts from the upper left of all results. */
 type Result = Omit<CanvasNode, "id" | "type">;
 
-const edited = (source: CanvasNode, title: string, stored: StoredMedia, size: Size, position: Point): Result => ({
-  title,
-  ...size,
-  position,
-  metadata: { ...buildImageMetadata(stored), ...(source.metadata.prompt && { prompt: source.metadata.prompt }) },
-});
+function edited(source: CanvasNode, title: string, stored: StoredMedia, size: Size, position: Point): Result {
+  const prompt = typedPromptOf(source.metadata);
+  return { title, ...size, position, metadata: { ...buildImageMetadata(stored), ...(prompt && { prompt }) } };
+}
 
 const store = (host: CanvasHost, source: CanvasNode, { blob, width, height }: MadePicture): Promise<StoredMedia> =>
   storeCanvasImage(

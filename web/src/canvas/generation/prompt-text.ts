@@ -9,7 +9,7 @@ export const promptOf = ({ composerContent, prompt, mask, typedPrompt }: NodeMet
   composerContent ?? (mask ? typedPrompt?.text : undefined) ?? prompt ?? "";
 
 /** The prompt that made a result, as it was typed. */
-const typedPromptOf = ({ prompt = "", typedPrompt }: NodeMetadata): string =>
+export const typedPromptOf = ({ prompt = "", typedPrompt }: NodeMetadata): string =>
   typedPrompt?.sent === prompt ? typedPrompt.text : prompt;
 
 /** The same for a prompt that is to be sent again: as it was typed, so that what is connected is added anew. */
