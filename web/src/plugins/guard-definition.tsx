@@ -1,15 +1,26 @@
 import { Component, type ComponentType, type ErrorInfo, type ReactNode } from "react";
+import type { NodeContext } from "../project/model/node-context.ts";
 import type { NodeTypeDefinition } from "../project/model/node-registry.ts";
 import { translate } from "../ui/i18n/runtime.ts";
 
+interface GuardProps {
+  pluginId: string;
+  /** After a change of what is drawn it is tried again. */
+  subject: unknown;
+  children: ReactNode;
+}
+
 /** What a plug-in's component draws, or the reason why it can't. */
-class Guard extends Component<{ pluginId: string; children: ReactNode }, { error?: unknown }> {
+class Guard extends Component<GuardProps, { error?: unknown }> {
   override state: { error?: unknown } = {};
   static getDerivedStateFromError(error: unknown) {
     return { error: error ?? true };
   }
   override componentDidCatch(error: unknown, { componentStack }: ErrorInfo) {
     console.error("[plugin]", this.props.pluginId, error, componentStack);
+  }
+  override componentDidUpdate({ subject }: GuardProps) {
+    if (this.state.error !== undefined && subject !== this.props.subject) this.setState({ error: undefined });
   }
   override render() {
     const { error } = this.state;
@@ -24,10 +35,10 @@ class Guard extends Component<{ pluginId: string; children: ReactNode }, { error
 }
 
 /** A component of its own for each activation: what failed once is drawn anew after the plug-in was mended. */
-const guardedComponent = <P extends object>(pluginId: string, Own: ComponentType<P>): ComponentType<P> =>
+const guardedComponent = <P extends { ctx: NodeContext }>(pluginId: string, Own: ComponentType<P>): ComponentType<P> =>
   function PluginPart(props: P) {
     return (
-      <Guard pluginId={pluginId}>
+      <Guard pluginId={pluginId} subject={props.ctx}>
         <Own {...props} />
       </Guard>
     );
@@ -51,18 +62,16 @@ export function guardDefinition(definition: NodeTypeDefinition, pluginId: string
       }
     });
   const { Content, Panel } = definition;
-  const items = guarded("toolbar", definition.toolbar, []);
+  const readToolbar = (ctx: NodeContext) =>
+    (definition.toolbar?.(ctx) ?? []).filter(Boolean).map((item) => ({
+      ...item,
+      onClick: guarded(`toolbar ${item.id}`, item.onClick, undefined) ?? (() => {}),
+    }));
   return {
     ...definition,
     ...(Content && { Content: guardedComponent(pluginId, Content) }),
     ...(Panel && { Panel: guardedComponent(pluginId, Panel) }),
-    ...(items && {
-      toolbar: (ctx) =>
-        (items(ctx) ?? []).map((item) => ({
-          ...item,
-          onClick: guarded(`toolbar ${item.id}`, item.onClick, undefined) ?? (() => {}),
-        })),
-    }),
+    toolbar: guarded("toolbar", definition.toolbar && readToolbar, []),
     forceInteractive: guarded("forceInteractive", definition.forceInteractive, false),
     keepAspectRatio: guarded("keepAspectRatio", definition.keepAspectRatio, false),
     resource: guarded("resource", definition.resource, null),

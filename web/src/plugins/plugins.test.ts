@@ -37,6 +37,14 @@ test("what a plug-in throws while the canvas draws is told once and costs nothin
   expect([guarded.forceInteractive?.(node), guarded.forceInteractive?.(node)]).toEqual([false, false]);
   expect([guarded.resource?.(node), guarded.toolbar?.(node)]).toEqual([null, []]);
   expect(error).toHaveBeenCalledTimes(3);
+  // Written without types, it can be anything.
+  const toolbars = [[null, { id: "a" }], { id: "a" }].map((items) => type("x", { toolbar: () => items as never }));
+  const read = toolbars.map((definition) =>
+    guardDefinition(definition, "p")
+      .toolbar?.(node)
+      .map(({ id }) => id),
+  );
+  expect(read).toEqual([["a"], []]);
   error.mockRestore();
 });
 
