@@ -87,11 +87,13 @@ test("a project goes out with its media, each once, and without the place where 
 
 test("nodes go out as the files that they are, under names that no system refuses", async () => {
   await pageStore("image_files").set("image:shot", new Blob(["one"], { type: "image/png" }));
+  await pageStore("media_files").set("glb:cube", new Blob(["four"], { type: "model/gltf-binary" }));
   const group = node("group", "All", {});
   await exportNodesZip([
     node("image", "Shot", { storageKey: "image:shot" }),
     node("image", "shot", { content: "data:image/png;base64,dHdv" }),
     node("text", "a/b", { prompt: "three" }),
+    node("3d", "Cube", { content: "blob:x", model3d: { storageKey: "glb:cube" } }),
     group,
   ]);
   expect(await unpacked()).toEqual({
@@ -100,6 +102,7 @@ test("nodes go out as the files that they are, under names that no system refuse
       ["Shot.png", "one"],
       ["shot-1.png", "two"],
       ["a_b.txt", "three"],
+      ["Cube.glb", "four"],
       ["All.json", JSON.stringify(group, null, 2)],
     ],
   });

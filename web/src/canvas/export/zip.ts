@@ -21,6 +21,14 @@ const EXTENSIONS = [
   ["mp3", "mp3"],
   ["wav", "wav"],
   ["ogg", "ogg"],
+  ["svg", "svg"],
+  ["avif", "avif"],
+  ["quicktime", "mov"],
+  ["aac", "aac"],
+  ["flac", "flac"],
+  ["gltf-binary", "glb"],
+  ["gltf+json", "gltf"],
+  ["pdf", "pdf"],
 ] as const;
 
 export function extensionFromMimeType(mimeType: string, storageKey = ""): string {

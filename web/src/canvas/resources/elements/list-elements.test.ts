@@ -15,14 +15,21 @@ const NODES = [
   node("Dog", "image", { groupId: "Pets", prompt: "A brown dog" }),
   node("Note", "text", { content: "the dog sleeps", groupId: "deleted" }),
   node("Empty", "group"),
+  node("Memo", "others:note", { content: "Feed the cat" }),
 ];
 const ANY: ElementFilter = { type: "all", query: "", folded: new Set() };
 
 test.each<[name: string, filter: Partial<ElementFilter>, rows: string, matching: number]>([
-  ["members stand below their group", {}, "Pets open, -Cat, -Dog, Note, Empty", 5],
-  ["a folded group hides them, and they still match", { folded: new Set(["Pets"]) }, "Pets folded, Note, Empty", 5],
+  ["members stand below their group", {}, "Pets open, -Cat, -Dog, Note, Empty, Memo", 6],
+  [
+    "a folded group hides them, and they still match",
+    { folded: new Set(["Pets"]) },
+    "Pets folded, Note, Empty, Memo",
+    6,
+  ],
   ["a member that fits brings its group along", { query: " DOG ", type: "image" }, "Pets open, -Dog", 1],
   ["texts and prompts are searched, addresses are not", { query: "dog" }, "Pets open, -Dog, Note", 2],
+  ["notes of plug-ins are searched too", { query: "cat" }, "Pets open, -Cat, Memo", 2],
   ["nothing fits", { query: "bird" }, "", 0],
 ])("%s", (_, filter, rows, matching) => {
   const list = listElements(NODES, { ...ANY, ...filter });

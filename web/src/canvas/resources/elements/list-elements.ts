@@ -19,8 +19,9 @@ export interface ElementFilter {
 }
 
 /** What stands in a medium's content is an address, in which nobody looks for anything. */
-const textsOf = ({ type, title, metadata }: CanvasNode): string =>
-  [title, type === "text" ? metadata.content : "", metadata.prompt].filter(Boolean).join(" ").toLowerCase();
+const ADDRESS = /^(?:blob|data|https?|pfile):/;
+const textsOf = ({ type, title, metadata: { content = "", prompt } }: CanvasNode): string =>
+  [title, type !== "text" && ADDRESS.test(content) ? "" : content, prompt].filter(Boolean).join(" ").toLowerCase();
 
 /** The rows of the list, and all nodes that the filter means, folded or not. */
 export function listElements(
