@@ -49,8 +49,12 @@ async function readOldEntry({ kind, data = {} }: OldEntry): Promise<Blob | undef
   const stored = (storageKey && (await read(storageKey))) || (assetRef && (await getCanvasAssetBlob(assetRef)));
   if (stored) return stored;
   const address = (kind === "image" ? data.dataUrl : data.url) ?? "";
+  if (!/^(?:data:image\/|https?:)/.test(address)) return undefined;
   // Some pictures could be shown but not downloaded, and stayed where they were.
-  return /^(?:data:image\/|https?:)/.test(address) ? downloadRemoteMedia(address).catch(() => undefined) : undefined;
+  return downloadRemoteMedia(address).catch((error: unknown) => {
+    if (!navigator.onLine) throw error;
+    return undefined;
+  });
 }
 
 function descriptionOf({ id, title, tags, source, note, createdAt }: OldEntry) {
