@@ -27,8 +27,12 @@ export function CanvasElementsList() {
   const [type, setType] = useState<TypeFilter>("all");
   const [query, setQuery] = useState("");
   const [folded, setFolded] = useState(NONE);
-  /** The picked nodes; null when nothing is being picked. */
-  const [picked, setPicked] = useState<Ids | null>(null);
+  /** The picked nodes, of which some may be deleted by now; null when nothing is being picked. */
+  const [everPicked, setPicked] = useState<Ids | null>(null);
+  const picked = useMemo(
+    () => everPicked && new Set(nodes.flatMap(({ id }) => (everPicked.has(id) ? id : []))),
+    [nodes, everPicked],
+  );
   const wanted = useDeferredValue(query);
   const { rows, matching } = useMemo(
     () => listElements(nodes, { type, query: wanted, folded }),
