@@ -37,22 +37,16 @@ export function createHeldKeys(): HeldKeys {
       addEventListener(
         "click",
         ({ detail, target }) => {
-          const button = detail > 0 && target instanceof Element && target.closest("button");
-          pressed = button && !button.closest(OWN_INPUT) ? button : null;
+          if (detail > 0 && target instanceof Element && !target.closest(OWN_INPUT)) pressed = target.closest("button");
         },
         { signal, capture: true },
-      );
-      addEventListener(
-        "focusin",
-        () => {
-          pressed = null;
-        },
-        { signal },
       );
       addEventListener(
         "keydown",
         (event) => {
           if (event.key === "Control") set(space, true);
+          // Whoever comes to a button by keys presses it by them; a dialog that closes only gives the focus back.
+          if (event.key === "Tab") pressed = null;
           if (event.code !== "Space" || !isSpaceFree(event.target)) return;
           event.preventDefault();
           set(true, ctrl);
