@@ -104,7 +104,8 @@ test("a crop shows the size that it will have, and stands beside its picture", a
   await openCanvasWith({ width: 1000, height: 500 });
   await button("Crop into a new node").click();
   await expect.element(page.getByText("Crop size 760 x 380")).toBeVisible();
-  await button("1:1").click();
+  // However many ratios are tried before, each has the whole box.
+  for (const ratio of ["9:16", "16:9", "9:16", "1:1"]) await button(ratio).click();
   await expect.element(page.getByText("Crop size 380 x 380")).toBeVisible();
   // Escape takes back the drag that is going on, and leaves the editor open.
   const corner = document.querySelector('[data-handle="se"]') as HTMLElement;

@@ -45,14 +45,20 @@ function CropForm({ picture, onConfirm, onClose }: CropFormProps) {
   const { t } = useTranslation();
   const view = usePictureView();
   const [rect, setRect] = useState(DEFAULT_CROP_RECT);
+  /** As the hand left it. Each ratio is fitted into that: within one another, a few of them would leave nothing. */
+  const [drawn, setDrawn] = useState(DEFAULT_CROP_RECT);
   const [mode, setMode] = useState<CropMode>("free");
   const [fixed, setFixed] = useState<number>();
   const { size, isMissing } = picture;
   const cropped = size && cropBox(rect, size);
   const ratio = size ? cropRatioOf(mode, size, fixed) : undefined;
 
+  const draw = (next: CropRect) => {
+    setRect(next);
+    setDrawn(next);
+  };
   const change = (from: CropRect, by: Point, handle?: CropHandle) => {
-    if (size) setRect(handle ? resizeCropRect(from, by, handle, size, ratio) : moveCropRect(from, by));
+    if (size) draw(handle ? resizeCropRect(from, by, handle, size, ratio) : moveCropRect(from, by));
   };
   const choose = (next: CropMode) => {
     if (!size) return;
@@ -60,7 +66,7 @@ function CropForm({ picture, onConfirm, onClose }: CropFormProps) {
     const wanted = cropRatioOf(next, size, locked);
     setMode(next);
     setFixed(locked);
-    if (wanted) setRect(fitCropToRatio(rect, wanted, size));
+    if (wanted && next !== "fixed") setRect(fitCropToRatio(drawn, wanted, size));
   };
   const confirm = () => {
     if (size && !isMissing) onConfirm(rect);
@@ -77,7 +83,7 @@ function CropForm({ picture, onConfirm, onClose }: CropFormProps) {
   return (
     <>
       <EditorViewport view={view} picture={picture} className="h-[min(62vh,620px)] min-h-85">
-        {size && <CropOverlay rect={rect} picture={size} onDrag={change} onCancel={setRect} />}
+        {size && <CropOverlay rect={rect} picture={size} onDrag={change} onCancel={draw} />}
       </EditorViewport>
       <div className="flex flex-wrap items-center justify-between gap-x-4 gap-y-2">
         <SegmentedChoice
@@ -103,7 +109,7 @@ function CropForm({ picture, onConfirm, onClose }: CropFormProps) {
           </span>
           {size && <span>{t("canvas.editors.original", { ...size })}</span>}
         </div>
-        <Button variant="ghost" onClick={() => setRect(DEFAULT_CROP_RECT)}>
+        <Button variant="ghost" onClick={() => draw(DEFAULT_CROP_RECT)}>
           {t("canvas.editors.reset")}
         </Button>
         <Button variant="outline" onClick={onClose}>
