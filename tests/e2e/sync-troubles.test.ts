@@ -61,7 +61,8 @@ async function addPicture(machine: Machine, name: string): Promise<void> {
 test("what a user does while a download hangs stays, and reaches the other machine", async () => {
   await a.createProject("Bay");
   await a.write("plan");
-  await machines.round();
+  await a.sync();
+  await b.sync();
   await b.openCanvas("Bay");
   await addPicture(a, "Boat");
   await a.sync();
@@ -107,15 +108,15 @@ test("a film that is being made while both sync comes into its node on both, and
   await b.sync();
   await b.openCanvas("Film");
   await b.write("by B");
-  await machines.round();
+  await b.sync();
+  await a.sync();
   await a.page.getByText("by B").waitFor();
 
   await setTask("done");
   await expect.poll(() => films(a)).toEqual([true]);
   await b.page.mouse.move(900, 700);
   await b.page.mouse.wheel(0, 50);
-  await b.sync();
-  await machines.round();
+  for (const machine of [b, a, b]) await machine.sync();
   await expect.poll(() => films(b)).toEqual([true]);
   expect(await films(a)).toEqual([true]);
   const canvases = async (machine: Machine) => (await machine.holds()).filter((line) => line.startsWith("Film"));
