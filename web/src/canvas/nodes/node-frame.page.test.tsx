@@ -5,6 +5,7 @@ import { emptyPdf } from "../../../../tests/support/pdf.ts";
 import { registerBuiltinNodeTypes } from "../../project/model/builtin-node-types.ts";
 import type { NodeContext } from "../../project/model/node-context.ts";
 import { registerNodeTypes, unregisterNodeTypes } from "../../project/model/node-registry.ts";
+import { useProjectStore } from "../../project/store/project-store.ts";
 import type { CanvasNode, Connection, NodeMetadata } from "../../types/canvas.ts";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { writeText } from "../open/actions/change-node.ts";
@@ -260,6 +261,29 @@ test("moving nodes, moving the view and selecting another node draws no body aga
   expect(Content.mock.calls.length).toBe(before);
   unregisterNodeTypes("test");
   await expect.element(page.getByText("Plugin missing")).toBeVisible();
+});
+
+test("a document follows its file on disk", async () => {
+  let text = emptyPdf().slice(0, 100);
+  let emit: (event: unknown) => void = () => {};
+  const record = { projectId: "p", assetId: "a", revision: 1, mimeType: "application/pdf" };
+  const read = async () => ({ ok: text !== "", value: { record, bytes: new TextEncoder().encode(text) } });
+  const onChanged = (listener: typeof emit) => {
+    emit = listener;
+  };
+  window.lumavane = { projectAssets: { read, onChanged } } as never;
+  useProjectStore.setState({ projects: [{ id: "p", workspacePath: "/p", canvases: [] } as never] });
+  const assetRef = { backend: "project-file", projectId: "p", assetId: "a", relativePath: "a", revision: 1 } as const;
+  await show([node("Plan", "file", 100, { mimeType: "application/pdf", assetRef })]);
+  await expect.element(page.getByText("application/pdf")).toBeVisible();
+  text = emptyPdf();
+  emit({ type: "changed", record });
+  await expect.poll(() => document.querySelectorAll("iframe").length).toBe(1);
+  text = "";
+  emit({ type: "missing", ref: assetRef });
+  await expect.element(page.getByText("File preview unavailable")).toBeVisible();
+  delete window.lumavane;
+  useProjectStore.setState({ projects: [] });
 });
 
 test("a body of another's making follows what flows into its node", async () => {

@@ -2,6 +2,7 @@ import { FileText, Lock, TriangleAlert } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import { nodeMediaBlob } from "../../../generation/library/library-assets.ts";
 import { onCanvasAssetChanged, statSyncedProjectAsset } from "../../../project/media/project-assets.ts";
+import { onFileChanged } from "../../../project/media/use-asset-url.ts";
 import type { CanvasNode } from "../../../types/canvas.ts";
 import type { AssetRef } from "../../../types/media.ts";
 import { useTranslation } from "../../../ui/i18n/runtime.ts";
@@ -23,6 +24,9 @@ const LOADING: OpenedDocument = { state: "loading", url: "" };
  */
 function useDocument({ assetRef, storageKey, content }: Medium): OpenedDocument {
   const [opened, setOpened] = useState(LOADING);
+  const [changes, setChanges] = useState(0);
+  useEffect(() => assetRef && onFileChanged(assetRef, () => setChanges((count) => count + 1)), [assetRef]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a file that changed on disk is read again.
   useEffect(() => {
     let url = "";
     let isCurrent = true;
@@ -41,7 +45,7 @@ function useDocument({ assetRef, storageKey, content }: Medium): OpenedDocument 
       isCurrent = false;
       if (url) URL.revokeObjectURL(url);
     };
-  }, [assetRef, storageKey, content]);
+  }, [assetRef, storageKey, content, changes]);
   return opened;
 }
 
@@ -109,11 +113,15 @@ function useIsFileMissing(ref: AssetRef | undefined): boolean {
   return isMissing;
 }
 
-export function FileBody({ node }: { node: CanvasNode }) {
+function OtherBody({ node }: { node: CanvasNode }) {
   const { t } = useTranslation();
-  const { mimeType, assetRef, storageKey, content } = node.metadata;
-  const isMissing = useIsFileMissing(assetRef);
-  if (mimeType === PDF && (assetRef || storageKey || content)) return <DocumentBody node={node} />;
+  const isMissing = useIsFileMissing(node.metadata.assetRef);
   if (isMissing) return <Face icon={TriangleAlert}>{t("canvas.fileNode.unavailable")}</Face>;
   return <FileCard node={node} />;
+}
+
+export function FileBody({ node }: { node: CanvasNode }) {
+  const { mimeType, assetRef, storageKey, content } = node.metadata;
+  const isDocument = mimeType === PDF && (assetRef || storageKey || content);
+  return isDocument ? <DocumentBody node={node} /> : <OtherBody node={node} />;
 }
