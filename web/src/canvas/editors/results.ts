@@ -1,13 +1,12 @@
 import { nodeId } from "../../lib/ids.ts";
 import { resolveCanvasAssetUrl, storeCanvasImage } from "../../project/media/project-assets.ts";
 import { downloadRemoteMedia } from "../../project/media/remote-download.ts";
-import { buildImageMetadata } from "../../project/model/node-metadata.ts";
+import { buildImageMetadata, typedPromptOf } from "../../project/model/node-metadata.ts";
 import { fitSizeInBox } from "../../project/model/node-size.ts";
 import type { CanvasNode, Point, Size } from "../../types/canvas.ts";
 import type { StoredMedia } from "../../types/media.ts";
 import { dismissNotice, notify } from "../../ui/controls/notify.tsx";
 import { translate } from "../../ui/i18n/runtime.ts";
-import { typedPromptOf } from "../generation/prompt-text.ts";
 import { freeSpotBelow } from "../generation/results/result-node.ts";
 import type { CropRect, GridSplitSpec, MadePicture, UpscaleSpec } from "../images/contract.ts";
 import { cropImage, splitImage, upscaleImage } from "../images/image-work.ts";

@@ -1,3 +1,4 @@
+import { typedPromptOf } from "../../project/model/node-metadata.ts";
 import { getNodeTypeDefinition } from "../../project/model/node-registry.ts";
 import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
 
@@ -7,10 +8,6 @@ import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canva
  */
 export const promptOf = ({ composerContent, prompt, mask, typedPrompt }: NodeMetadata): string =>
   composerContent ?? (mask ? typedPrompt?.text : undefined) ?? prompt ?? "";
-
-/** The prompt that made a result, as it was typed. */
-export const typedPromptOf = ({ prompt = "", typedPrompt }: NodeMetadata): string =>
-  typedPrompt?.sent === prompt ? typedPrompt.text : prompt;
 
 /** The same for a prompt that is to be sent again: as it was typed, so that what is connected is added anew. */
 export const promptToSendAgain = (metadata: NodeMetadata): string =>

@@ -94,3 +94,7 @@ export const buildAudioSettingsMetadata = (
   audioSpeed: settings.audioSpeed,
   audioInstructions: settings.audioInstructions,
 });
+
+/** The prompt that made a result, as it was typed. */
+export const typedPromptOf = ({ prompt = "", typedPrompt }: NodeMetadata): string =>
+  typedPrompt?.sent === prompt ? typedPrompt.text : prompt;

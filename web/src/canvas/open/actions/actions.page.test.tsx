@@ -1,4 +1,5 @@
 import { afterEach, beforeAll, expect, test } from "vitest";
+import { useAssetLibraryStore } from "../../../generation/library/asset-library-store.ts";
 import { registerBuiltinNodeTypes } from "../../../project/model/builtin-node-types.ts";
 import { rectOf, rectsOverlap } from "../../../project/ops/node-placement.ts";
 import type { CanvasNode, NodeMetadata } from "../../../types/canvas.ts";
@@ -11,6 +12,7 @@ import { addConnectedNode, addNode, RESULT_GAP } from "./add-node.ts";
 import { captureFrameNode } from "./capture-frame.ts";
 import { importFilesIntoNode } from "./import-into-node.ts";
 import { reversePrompt, textToImage } from "./prompt-nodes.ts";
+import { saveNodeToLibrary } from "./save-to-library.ts";
 import { duplicateItem } from "./stack-items.ts";
 import { stopGeneration } from "./stop-generation.ts";
 
@@ -149,6 +151,13 @@ test("many files come in a diagonal row, and one that can't be read doesn't stop
   expect(results.map(({ status }) => status === "fulfilled")).toEqual([true, true, false, true, true, true, true]);
   const places = state().nodes.map(({ title, position }) => [title, position.x, position.y]);
   expect(places.sort()).toEqual([0, 1, 3, 4, 5, 6].map((i) => [`${i}`, 40 * i, 40 * i]));
+});
+
+test("a saved picture is called by what the user wrote, not by what was sent with it", async () => {
+  const sent = "Only change what is masked. A gull";
+  const metadata = { content: "data:image/png;base64,", prompt: sent, typedPrompt: { text: "A gull", sent } };
+  await saveNodeToLibrary(node("i", "image", metadata));
+  expect(useAssetLibraryStore.getState().assets.map(({ title }) => title)).toEqual(["A gull"]);
 });
 
 test("stopping cancels what is open, keeps what is finished", async () => {

@@ -2,6 +2,7 @@ import type { NewAssetLibraryEntry } from "../../../generation/library/asset-ent
 import { useAssetLibraryStore } from "../../../generation/library/asset-library-store.ts";
 import { nodeMediaBlob, saveToLibraryAsset } from "../../../generation/library/library-assets.ts";
 import { getDataUrlByteSize } from "../../../generation/shared/files.ts";
+import { typedPromptOf } from "../../../project/model/node-metadata.ts";
 import type { CanvasNode } from "../../../types/canvas.ts";
 import { notify } from "../../../ui/controls/notify.tsx";
 import { type MessageKey, translate } from "../../../ui/i18n/runtime.ts";
@@ -65,7 +66,7 @@ export async function saveNodeToLibrary(node: CanvasNode): Promise<void> {
     return;
   }
   const { addAsset } = useAssetLibraryStore.getState();
-  const title = node.metadata.prompt?.slice(0, TITLE_LENGTH) || translate(kind.untitled);
+  const title = typedPromptOf(node.metadata).slice(0, TITLE_LENGTH) || translate(kind.untitled);
   if (!window.lumavane?.libraryAssets) addAsset(entryOf(node, kind, title, content));
   else {
     const blob = kind === TEXT ? new Blob([content], { type: "text/markdown" }) : await nodeMediaBlob(node.metadata);
