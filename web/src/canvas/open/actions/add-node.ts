@@ -42,10 +42,10 @@ function opensPanel(type: string): boolean {
   );
 }
 
-function showNewNode(board: Board, id: string, isPanelOpen: boolean): void {
-  const panelOf = isPanelOpen ? id : null;
-  board.set({ freshNodeId: panelOf });
-  selectOnly(board, [id], panelOf);
+/** The prompt is typed as soon as its panel opens; a text is rather written itself, after a double click. */
+function showNewNode(board: Board, { id, type }: CanvasNode, isPanelOpen: boolean): void {
+  board.set({ freshNodeId: type === "text" ? null : id });
+  selectOnly(board, [id], isPanelOpen ? id : null);
 }
 
 export function addNode(canvas: OpenCanvas, type: string, at?: Point): CanvasNode {
@@ -53,7 +53,7 @@ export function addNode(canvas: OpenCanvas, type: string, at?: Point): CanvasNod
   const made = newNode(type, at ?? camera.centre());
   const node = at ? besideCovered(made, board.getState().nodes) : inFreePlace(canvas, made);
   board.edit(({ nodes }) => ({ nodes: [...nodes, node] }));
-  showNewNode(board, node.id, opensPanel(type));
+  showNewNode(board, node, opensPanel(type));
   return node;
 }
 
@@ -75,7 +75,7 @@ export function addConnectedNode({ board }: OpenCanvas, type: string, at: Point,
   }
   const node = besideOrigin(made, board.node(handle.nodeId), direction.fromNodeId === made.id);
   board.edit({ nodes: [...nodes, node], connections: [...connections, { id: randomId(), ...direction }] });
-  showNewNode(board, node.id, type !== "text" && type !== "audio");
+  showNewNode(board, node, type !== "text" && type !== "audio");
   closeConnectionMenu(board);
 }
 
