@@ -23,11 +23,18 @@ export function validatePluginManifest(value: unknown): asserts value is PluginM
   }
 }
 
+/** A module may wait for something before it is ready, and all other plug-ins with it. */
+const PATIENCE = 10_000;
+
 /** Runs the source of a plug-in as a module of the page. */
 export async function loadPluginModule(source: string): Promise<PluginManifest> {
   const url = URL.createObjectURL(new Blob([source], { type: "text/javascript" }));
+  const limit = AbortSignal.timeout(PATIENCE);
+  const late = new Promise<never>((_, fail) => {
+    limit.onabort = () => fail(limit.reason);
+  });
   try {
-    const module = await import(/* @vite-ignore */ url);
+    const module = await Promise.race([import(/* @vite-ignore */ url), late]);
     const exported: unknown = module.default ?? module.plugin;
     const manifest: unknown = typeof exported === "function" ? exported(getPluginRuntime()) : exported;
     validatePluginManifest(manifest);
