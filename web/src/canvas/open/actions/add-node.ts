@@ -13,7 +13,7 @@ import type { Board } from "../board.ts";
 import { closeConnectionMenu, warnOfConfigConnection } from "../gestures/connection-drag.ts";
 import { selectOnly } from "../gestures/selection.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
-import { besideCovered, inFreePlace } from "../view/free-place.ts";
+import { addInFreePlace, besideCovered } from "../view/free-place.ts";
 
 /** How far a result stands from the node that it came from. */
 export const RESULT_GAP = 96;
@@ -51,8 +51,8 @@ function showNewNode(board: Board, { id, type }: CanvasNode, isPanelOpen: boolea
 export function addNode(canvas: OpenCanvas, type: string, at?: Point): CanvasNode {
   const { board, camera } = canvas;
   const made = newNode(type, at ?? camera.centre());
-  const node = at ? besideCovered(made, board.getState().nodes) : inFreePlace(canvas, made);
-  board.edit(({ nodes }) => ({ nodes: [...nodes, node] }));
+  const node = at ? besideCovered(made, board.getState().nodes) : addInFreePlace(canvas, made);
+  if (at) board.edit(({ nodes }) => ({ nodes: [...nodes, node] }));
   showNewNode(board, node, opensPanel(type));
   return node;
 }

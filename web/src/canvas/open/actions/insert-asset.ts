@@ -16,7 +16,7 @@ import { assetTarget } from "../gestures/asset-target.ts";
 import { MEDIA_NODE_MAX_HEIGHT, MEDIA_NODE_MAX_WIDTH } from "../gestures/import-files.ts";
 import { selectOnly } from "../gestures/selection.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
-import { inFreePlace } from "../view/free-place.ts";
+import { addInFreePlace } from "../view/free-place.ts";
 
 const TITLE_LENGTH = 32;
 
@@ -94,7 +94,6 @@ export async function insertAsset(canvas: OpenCanvas, asset: AssetLibraryEntry):
     ...{ width, height, title: titleOf(asset, metadata) },
     metadata: { ...made.metadata, ...metadata },
   };
-  const placed = inFreePlace(canvas, node);
-  board.edit(({ nodes }) => ({ nodes: [...nodes, placed] }));
+  const placed = addInFreePlace(canvas, node);
   selectOnly(board, [placed.id], asset.kind === "image" ? placed.id : null);
 }

@@ -6,7 +6,7 @@ import { getNodeTypePreset, NODE_TYPE_DEFAULTS } from "../../../project/model/no
 import type { CanvasNode, NodeMetadata, Point, Size } from "../../../types/canvas.ts";
 import { measureImage } from "../../images/image-work.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
-import { inFreePlace } from "../view/free-place.ts";
+import { addInFreePlace } from "../view/free-place.ts";
 import { assetTarget } from "./asset-target.ts";
 import { selectOnly } from "./selection.ts";
 
@@ -63,8 +63,8 @@ async function importFileAt(canvas: OpenCanvas, file: File, at?: Point): Promise
   const { width, height } = size;
   const position = at ? { x: at.x - width / 2, y: at.y - height / 2 } : canvas.camera.centre();
   const made: CanvasNode = { id, type, title: file.name, position, width, height, metadata };
-  const node = at ? made : inFreePlace(canvas, made);
-  board.edit(({ nodes }) => ({ nodes: [...nodes, node] }));
+  const node = at ? made : addInFreePlace(canvas, made);
+  if (at) board.edit(({ nodes }) => ({ nodes: [...nodes, node] }));
   selectOnly(board, [id], type === "audio" ? null : id);
   return node;
 }

@@ -3,7 +3,7 @@ import { notify } from "../../../ui/controls/notify.tsx";
 import { translate } from "../../../ui/i18n/runtime.ts";
 import { firstCharacters } from "../../../ui/shared/format.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
-import { inFreePlace } from "../view/free-place.ts";
+import { addInFreePlace } from "../view/free-place.ts";
 import { pasteNodes } from "./clipboard.ts";
 import { importFilesAt } from "./import-files.ts";
 import { selectOnly } from "./selection.ts";
@@ -36,11 +36,10 @@ async function pasteFiles(canvas: OpenCanvas, files: File[]): Promise<void> {
 
 function pasteText(canvas: OpenCanvas, text: string): void {
   const { board, camera } = canvas;
-  const node = {
-    ...inFreePlace(canvas, createCanvasNode("text", camera.centre(), { content: text, status: "success" })),
+  const node = addInFreePlace(canvas, {
+    ...createCanvasNode("text", camera.centre(), { content: text, status: "success" }),
     title: firstCharacters(text, 32) || translate("canvas.projectPage.clipboardText"),
-  };
-  board.edit(({ nodes }) => ({ nodes: [...nodes, node] }));
+  });
   selectOnly(board, [node.id], node.id);
   notify("success", translate("canvas.projectPage.clipboardTextAdded"));
 }

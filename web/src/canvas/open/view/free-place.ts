@@ -1,6 +1,8 @@
 import { NODE_PLACEMENT_GAP, rectOf, rectsOverlap } from "../../../project/ops/node-placement.ts";
-import type { CanvasNode, Point, Rect } from "../../../types/canvas.ts";
+import type { CanvasNode, Point, Rect, Size } from "../../../types/canvas.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
+import { revealNode } from "./reveal-panel.ts";
+import { contains } from "./spatial-index.ts";
 
 /** How far a node steps aside that would hide another one of its size completely. */
 const STEP_ASIDE = 24;
@@ -13,28 +15,32 @@ export function besideCovered(node: CanvasNode, nodes: readonly CanvasNode[]): C
   return besideCovered({ ...node, position: { x: x + STEP_ASIDE, y: y + STEP_ASIDE } }, nodes);
 }
 
-/**
- * For a node whose place nobody chose: the middle of the view, or the nearest free place beside a node that is in
- * sight, in line with it.
- */
-export function inFreePlace({ board, camera, frames }: OpenCanvas, node: CanvasNode): CanvasNode {
-  const { width, height } = node;
+/** The middle of the view, or the free place nearest to it beside a node in sight, in line with that. */
+function findFreePlace({ board, camera, frames }: OpenCanvas, { width, height }: Size): Point {
   // From within, a group looks like the bare canvas.
   const nodesIn = (area: Rect) =>
     [...frames.find(area)].flatMap((id) => board.node(id) ?? []).filter(({ type }) => type !== "group");
-  const isFree = (spot: Point) => {
-    const area = { ...spot, width, height };
-    return !nodesIn(area).some((other) => rectsOverlap(rectOf(other), area));
-  };
+  const areaAt = (spot: Point): Rect => ({ ...spot, width, height });
+  const isFree = (spot: Point) => !nodesIn(areaAt(spot)).some((other) => rectsOverlap(rectOf(other), areaAt(spot)));
   const centre = camera.centre();
   const middle = { x: centre.x - width / 2, y: centre.y - height / 2 };
-  const beside = nodesIn(camera.visible()).flatMap(({ position: { x, y }, ...other }) => [
+  const view = camera.visible();
+  const beside = nodesIn(view).flatMap(({ position: { x, y }, ...other }) => [
     { x: x + other.width + NODE_PLACEMENT_GAP, y },
     { x: x - NODE_PLACEMENT_GAP - width, y },
     { x, y: y + other.height + NODE_PLACEMENT_GAP },
     { x, y: y - NODE_PLACEMENT_GAP - height },
   ]);
   const distance = ({ x, y }: Point) => Math.hypot(x - middle.x, y - middle.y);
-  const place = [middle, ...beside.sort((a, b) => distance(a) - distance(b))].find(isFree);
-  return besideCovered({ ...node, position: place ?? middle }, board.getState().nodes);
+  const free = beside.filter(isFree).sort((a, b) => distance(a) - distance(b));
+  return isFree(middle) ? middle : (free.find((spot) => contains(view, areaAt(spot))) ?? free[0] ?? middle);
+}
+
+/** Adds a node whose place nobody chose where it hides nothing, and is seen whole. */
+export function addInFreePlace(canvas: OpenCanvas, made: CanvasNode): CanvasNode {
+  const { board } = canvas;
+  const node = besideCovered({ ...made, position: findFreePlace(canvas, made) }, board.getState().nodes);
+  board.edit(({ nodes }) => ({ nodes: [...nodes, node] }));
+  revealNode(canvas, node);
+  return node;
 }

@@ -1,7 +1,8 @@
+import type { CanvasNode } from "../../../types/canvas.ts";
 import { isEditableTarget } from "../gestures/editable.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 
-/** Kept free around a panel, in pixels; the toolbar stands along the lower edge. */
+/** Kept free around a panel, in pixels; toolbars stand along the lower edge and above a node. */
 const MARGIN = 16;
 const TOOLBAR = 84;
 const REVEAL_MS = 200;
@@ -20,6 +21,17 @@ export function revealPanel({ board, camera, frames }: OpenCanvas, nodeId: strin
   const bottom = view.y + (node.position.y + node.height + MARGIN + panel.offsetHeight) * view.k + TOOLBAR;
   const x = Math.max(0, half - middle) || Math.min(0, width - half - middle);
   const y = Math.min(0, height - bottom);
+  if (x || y) camera.flyTo({ ...view, x: view.x + x, y: view.y + y }, REVEAL_MS);
+}
+
+/** Moves the view just as far as a node needs to be seen with its toolbar; of a large one, the upper left. */
+export function revealNode({ camera }: OpenCanvas, { position, width, height }: CanvasNode): void {
+  const view = camera.get();
+  const surface = camera.surface();
+  const shift = (start: number, size: number, least: number, most: number) =>
+    Math.max(least - start, Math.min(0, most - start - size * view.k));
+  const x = shift(view.x + position.x * view.k, width, MARGIN, surface.width - MARGIN);
+  const y = shift(view.y + position.y * view.k, height, TOOLBAR, surface.height - TOOLBAR);
   if (x || y) camera.flyTo({ ...view, x: view.x + x, y: view.y + y }, REVEAL_MS);
 }
 
