@@ -6,6 +6,8 @@ import type { NodeContext, PluginManifest } from "./sdk/types.ts";
 const PROMPT =
   "A seamless 360-degree equirectangular panorama, 2:1 aspect ratio, full spherical VR photo, horizontally wrapping seamlessly at the left and right edges, no visible seam, no distortion artifacts, even horizon, no text, no watermark. Scene: ";
 
+const UNREADABLE = "全景图读取失败,请换 2:1 的 JPG/PNG 全景图";
+
 /** The node's own picture, else the first one that flows into it. */
 const sourceOf = (ctx: NodeContext): string =>
   ctx.node.metadata.content || ctx.getUpstream().find(({ metadata }) => metadata.content)?.metadata.content || "";
@@ -14,11 +16,10 @@ function Picker({ ctx }: { ctx: NodeContext }) {
   const file = useRef<HTMLInputElement>(null);
   const { text, muted, stroke, panel } = ctx.theme.node;
   const button = { padding: "7px 14px", borderRadius: 10, border: `1px solid ${stroke}`, background: panel };
-  const read = (chosen: File | undefined) => {
-    if (!chosen) return;
-    const reader = new FileReader();
-    reader.onload = () => ctx.updateMetadata({ content: String(reader.result) });
-    reader.readAsDataURL(chosen);
+  const [isLost, setLost] = useState(false);
+  // A picture of many megabytes has no place in the text of the canvas.
+  const take = (chosen: File | undefined) => {
+    if (chosen) ctx.storeImage(chosen).then(ctx.updateMetadata, () => setLost(true));
   };
   return (
     <div
@@ -33,13 +34,13 @@ function Picker({ ctx }: { ctx: NodeContext }) {
           ✨ AI 生成
         </button>
       </div>
-      <span style={{ fontSize: 12, color: muted }}>支持 2:1 等距柱状全景图</span>
+      <span style={{ fontSize: 12, color: muted }}>{isLost ? UNREADABLE : "支持 2:1 等距柱状全景图"}</span>
       <input
         ref={file}
         hidden
         type="file"
         accept="image/*"
-        onChange={(event) => read(event.currentTarget.files?.[0])}
+        onChange={(event) => take(event.currentTarget.files?.[0])}
       />
     </div>
   );
@@ -69,7 +70,7 @@ function Viewer({ source }: { source: string }) {
             fontSize: 13,
           }}
         >
-          {state === "loading" ? "正在加载全景…" : "全景图读取失败,请换 2:1 的 JPG/PNG 全景图"}
+          {state === "loading" ? "正在加载全景…" : UNREADABLE}
         </div>
       )}
     </div>

@@ -2,6 +2,7 @@ import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { Page } from "playwright";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { makePicture } from "../stand-ins/media.ts";
 import { type StandIns, startStandIns } from "../stand-ins/server.ts";
 import { FirstMinutes } from "../support/first-minutes.ts";
 import { Program } from "../support/program.ts";
@@ -149,6 +150,18 @@ test("plug-ins bring nodes, cost at most their own, and start without a network"
   await expect.poll(() => bodyOf(again, "breaks:node").innerText()).toBe("still here");
 });
 
+const storedCanvases = (page: Page) =>
+  page.evaluate(async () => {
+    const done = <T>(request: IDBRequest<T>) =>
+      new Promise<T>((resolve) => {
+        request.onsuccess = () => resolve(request.result);
+      });
+    const database = await done(indexedDB.open("lumavane"));
+    const text = await done(database.transaction("app_state").objectStore("app_state").get("lumavane:canvas_store"));
+    database.close();
+    return String(text);
+  });
+
 test("a panorama is made in its own node and is there after a restart", { timeout: 120_000 }, async () => {
   const user = new FirstMinutes(await program.page());
   const { page } = user;
@@ -176,4 +189,12 @@ test("a panorama is made in its own node and is there after a restart", { timeou
   await again.goto(canvas);
   await bodyOf(again, "panorama:viewer").waitFor();
   await isMade(again);
+
+  // A picture of the user's own lies beside the canvas, not in its text.
+  await again.locator("[data-node-type]").click();
+  await again.getByRole("button", { name: "清空当前全景图,重新上传" }).click();
+  const choosing = again.waitForEvent("filechooser");
+  await again.getByRole("button", { name: "上传全景图" }).click();
+  await (await choosing).setFiles({ name: "Bay.png", mimeType: "image/png", buffer: makePicture("a bay", 200, 100) });
+  await expect.poll(() => storedCanvases(again)).toMatch(/"relativePath":"[^"]*Bay--/);
 });

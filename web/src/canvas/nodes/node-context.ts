@@ -2,7 +2,9 @@ import { useMemo } from "react";
 import { useShallow } from "zustand/react/shallow";
 import { emitCanvasEvent, onCanvasEvent } from "../../generation/shared/canvas-events.ts";
 import { createPluginStorage } from "../../generation/shared/plugin-storage.ts";
+import { storeCanvasImage } from "../../project/media/project-assets.ts";
 import type { NodeContext } from "../../project/model/node-context.ts";
+import { buildImageMetadata } from "../../project/model/node-metadata.ts";
 import { getNodeTypeOwner } from "../../project/model/node-registry.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import { CANVAS_THEME_PALETTE } from "../../ui/theme/canvas-palette.ts";
@@ -27,6 +29,10 @@ export function createNodeContext(
       .getState()
       .connections.filter((line) => line[from] === id)
       .flatMap((line) => board.node(line[to]) ?? []);
+  const assetWriteContext: NodeContext["assetWriteContext"] = (source, nodeId) => ({
+    ...assetTargetOf(host, nodeId ?? ""),
+    ...{ nodeId, source: { ...source, canvasId, nodeId } },
+  });
   return {
     // Bodies aren't drawn again when their node moves, and yet put results beside it.
     get node() {
@@ -45,9 +51,10 @@ export function createNodeContext(
     applyOps: async (ops) => (await import("../agent/apply-agent-ops.ts")).applyAgentOps(canvasId, ops),
     emit: emitCanvasEvent,
     on: onCanvasEvent,
-    assetWriteContext(source, nodeId) {
-      const target = assetTargetOf(host, nodeId ?? "");
-      return { ...target, nodeId, source: { ...source, canvasId, nodeId } };
+    assetWriteContext,
+    async storeImage(picture) {
+      const target = assetWriteContext({ type: "canvas-import" }, id);
+      return buildImageMetadata(await storeCanvasImage(picture, { ...target, name: picture.name }));
     },
     updateNode: (patch) => changeNode(board, id, (one) => ({ ...one, ...patch })),
     updateMetadata: (patch) =>

@@ -58,6 +58,8 @@ export interface NodeContext {
     set(key: string, value: unknown): Promise<void>;
     remove(key: string): Promise<void>;
   };
+  /** Keeps a picture as those of the canvas are kept; answers the metadata by which a node holds it. */
+  storeImage(picture: File): Promise<NodeMetadata>;
   /** Where a medium belongs that a node wants to keep. */
   assetWriteContext(source: CanvasAssetTarget["source"], nodeId?: string): CanvasAssetTarget;
   open3dPreview(): void;
