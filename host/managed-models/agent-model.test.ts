@@ -12,7 +12,13 @@ import { createFakeShell } from "../shell/fake.ts";
 
 test("the agent works on the plan, also after its key was refused, and no longer once the user signs out", async () => {
   const { play, service } = playCloud();
-  const cloud = await startStandIns({ first: service });
+  const credits = { areSpent: false };
+  const cloud = await startStandIns({
+    first: (request, origin) =>
+      credits.areSpent && request.path === "/v1/chat/completions"
+        ? { status: 403, body: { error: "insufficient credit" } }
+        : service(request, origin),
+  });
   const home = mkdtempSync(join(tmpdir(), "host-"));
   const shell = createFakeShell({ userDataDir: home });
   const store = createSessionStore(join(home, "lumavane-auth-session.json"), shell.secrets);
@@ -30,6 +36,10 @@ test("the agent works on the plan, also after its key was refused, and no longer
     expect([await prompt("Hello"), answered()]).toEqual([{ ok: true }, 1]);
     play.gatewaySecret = "revoked";
     expect([await prompt("Again"), answered()]).toEqual([{ ok: true }, 1]);
+    credits.areSpent = true;
+    await prompt("And again");
+    const told = JSON.stringify(shell.windows[0]?.page.pushes);
+    expect(told.match(/"errorMessage":"[^"]*"/)?.[0]).toContain("403: managed_quota_exhausted");
     await ask("account:sign-out");
     expect(await prompt("Once more")).toEqual({ ok: false, error: "signed_out" });
   } finally {

@@ -2,7 +2,7 @@ import type { ManagedModelDescriptor, ManagedModelRequest, ManagedModelResponse 
 import type { CloudClient } from "../cloud/client.ts";
 import { CloudFailure } from "../cloud/failure.ts";
 import type { GatewayCredential } from "../cloud/session-store.ts";
-import { readAnswer } from "./answer.ts";
+import { isOutOfCredits, readAnswer } from "./answer.ts";
 import { createGatewayCredentials, type GatewayKeys } from "./credentials.ts";
 import { ManagedFailure } from "./failure.ts";
 import type { MediaFiles } from "./media-files.ts";
@@ -141,10 +141,16 @@ export function createManagedClient({ gatewayOrigin, cloud, files, fetch, now = 
       };
       const models = await knownModels();
       const credential = await credentials.getEarly(models);
-      const response = await send(credential);
-      if (response.status !== 401) return response;
-      await response.body?.cancel();
-      return send(await credentials.replace(credential, models));
+      let response = await send(credential);
+      if (response.status === 401) {
+        await response.body?.cancel();
+        response = await send(await credentials.replace(credential, models));
+      }
+      if (response.status !== 403) return response;
+      // The runtime shows what the service says; the page has words for the code.
+      const text = await response.text();
+      const message = isOutOfCredits(403, text) ? "managed_quota_exhausted" : undefined;
+      return message ? Response.json({ error: { message } }, { status: 403 }) : new Response(text, response);
     },
     modalitiesOfTextModel: async (id: string): Promise<("text" | "image")[]> => [
       ...((await textModel(id)).input_modalities ?? ["text"]),

@@ -9,6 +9,7 @@ import { AttachmentStrip } from "./attachments.tsx";
 import { CompactionCard } from "./compaction-card.tsx";
 import { Disclosure } from "./disclosure.tsx";
 import { elapsedText, useNow } from "./elapsed.ts";
+import { failureText } from "./failure-text.ts";
 import { MessageMarkdown } from "./message-markdown.tsx";
 import { ReasoningRow } from "./reasoning-row.tsx";
 import { ToolRow } from "./tool-row.tsx";
@@ -95,7 +96,7 @@ function Failure({ item: { text, aborted } }: { item: ErrorItem }) {
     <div className="flex gap-2 py-0.5 text-muted-foreground">
       <Icon className={aborted ? "mt-1 size-3.5 shrink-0" : "mt-1 size-3.5 shrink-0 text-danger"} aria-hidden />
       <div className="min-w-0 flex-1">
-        <MessageMarkdown text={aborted ? t("agent.message.stopped") : text} />
+        <MessageMarkdown text={aborted ? t("agent.message.stopped") : failureText(text)} />
       </div>
     </div>
   );

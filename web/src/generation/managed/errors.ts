@@ -31,6 +31,10 @@ const WORDS: Readonly<Record<Code, MessageKey>> = {
 };
 const isKnown = (code: string): code is Code => Object.hasOwn(WORDS, code);
 
+/** The words for a code of the host; nothing for any other text. */
+export const managedFailureText = (code: string): string | undefined =>
+  isKnown(code) ? translate(WORDS[code]) : undefined;
+
 export const managedError = (code: Code, cause?: unknown): RequestError =>
   new RequestError(translate(WORDS[code]), { code, cause });
 
