@@ -72,9 +72,11 @@ async function readPicture(file: ReferenceImage, signal: AbortSignal): Promise<R
 
 /** A mask fits to a picture as it is seen; a service looks at the pixels as they lie in the file. */
 async function readUpright(file: ReferenceImage, signal: AbortSignal): Promise<ReferenceImage> {
-  const picture = file.dataUrl && (await uprightImage(await fetchImageBlob(file.dataUrl, { signal })));
-  if (!picture) throw missingReference(file.name);
-  return { ...file, dataUrl: await readFileAsDataUrl(picture) };
+  if (!file.dataUrl) throw missingReference(file.name);
+  const original = await fetchImageBlob(file.dataUrl, { signal });
+  const picture = await uprightImage(original);
+  const name = picture.type === original.type ? file.name : `${file.name.replace(/\.[^.]*$/, "")}.png`;
+  return { ...file, name, type: picture.type, dataUrl: await readFileAsDataUrl(picture) };
 }
 
 type KeptMask = NonNullable<NodeMetadata["mask"]>;

@@ -38,7 +38,7 @@ export interface GridTile extends MadePicture {
 /** What the worker does, by the kind of the task: what it is told, and what it answers. */
 export interface ImageTasks {
   measure: { told: object; answer: Size };
-  upright: { told: object; answer: Blob };
+  upright: { told: { type: "image/jpeg" | "image/png" }; answer: Blob };
   shrink: { told: Size; answer: Blob };
   cover: { told: { edge: number }; answer: Blob };
   crop: { told: { rect: CropRect }; answer: MadePicture };

@@ -1,6 +1,15 @@
 import { beforeAll, expect, test, vi } from "vitest";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
-import { coverImage, cropImage, drawMask, measureImage, shrinkImage, splitImage, upscaleImage } from "./image-work.ts";
+import {
+  coverImage,
+  cropImage,
+  drawMask,
+  measureImage,
+  shrinkImage,
+  splitImage,
+  uprightImage,
+  upscaleImage,
+} from "./image-work.ts";
 
 beforeAll(() => setUiLanguage("en-US"));
 
@@ -52,15 +61,21 @@ test("a picture is cropped, cut and enlarged, and stays transparent where it was
   expect([large.width, large.height, large.at(2, 2), large.at(100, 100)]).toEqual([450, 225, [0, 0, 0, 0], RED]);
 });
 
-test("a drawing made of lines is measured and cropped like a photograph", async () => {
+test("a drawing made of lines is worked on like a photograph, and stays sharp when it grows", async () => {
   const drawing = new Blob(
-    [`<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 40 20"><rect width="40" height="20" fill="red"/></svg>`],
+    [`<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 40 20"><rect width="20" height="20" fill="red"/></svg>`],
     { type: "image/svg+xml" },
   );
   const { width, height } = await measureImage(drawing);
   expect(width).toBe(height * 2);
   const crop = await pixelsOf((await cropImage(drawing, { x: 0, y: 0, width: 1, height: 0.5 })).blob);
   expect([crop.width, crop.at(5, 5)]).toEqual([width, RED]);
+
+  const large = await pixelsOf((await upscaleImage(drawing, { targetLongEdge: 4096, algorithm: "high" })).blob);
+  expect([large.width, large.at(2046, 9), large.at(2049, 9)]).toEqual([4096, RED, [0, 0, 0, 0]]);
+  // Services that change pictures know no drawings.
+  const sent = await uprightImage(drawing);
+  expect([sent.type, await measureImage(sent)]).toEqual(["image/png", { width, height }]);
 });
 
 test("a mask is a PNG of the picture's size with two kinds of pixels", async () => {

@@ -14,6 +14,7 @@ import type {
   UpscaleSpec,
 } from "./contract.ts";
 import { isTurned } from "./declared-turn.ts";
+import { upscaleTargetSize } from "./pixels.ts";
 
 // All work on pixels is done in workers: a photograph would hold the page for seconds. Whatever goes wrong there ends
 // as the one error that a user can read.
@@ -84,15 +85,18 @@ async function inWorker<T extends ImageTask>(source: ImageRequest["source"], tas
   }
 }
 
-/** Drawings made of lines exist for the page alone, which turns them into pixels. */
-async function sourceOf(file: Blob): Promise<ImageSource> {
+const asItIs = (size: Size): Size => size;
+
+/** Drawings made of lines exist for the page alone, which turns them into pixels: as many as are wanted. */
+async function sourceOf(file: Blob, sizeFor = asItIs): Promise<ImageSource> {
   if (file.type !== "image/svg+xml") return file;
   const image = new Image();
   image.src = URL.createObjectURL(file);
   try {
     await image.decode();
-    const surface = new OffscreenCanvas(image.naturalWidth, image.naturalHeight);
-    surface.getContext("2d")?.drawImage(image, 0, 0, surface.width, surface.height);
+    const { width, height } = sizeFor({ width: image.naturalWidth, height: image.naturalHeight });
+    const surface = new OffscreenCanvas(width, height);
+    surface.getContext("2d")?.drawImage(image, 0, 0, width, height);
     return surface.transferToImageBitmap();
   } catch (error) {
     console.error("[images] a drawing can't be read:", error);
@@ -105,9 +109,16 @@ async function sourceOf(file: Blob): Promise<ImageSource> {
 /** The size of a picture, upright. */
 export const measureImage = async (file: Blob): Promise<Size> => inWorker(await sourceOf(file), { kind: "measure" });
 
-/** The file itself, unless it is a photograph that is shown turned: then a copy whose pixels lie as they are seen. */
-export const uprightImage = async (file: Blob): Promise<Blob> =>
-  (await isTurned(file)) ? inWorker(file, { kind: "upright" }) : file;
+/** What the services that change pictures can read. */
+const KNOWN_TYPES = ["image/png", "image/jpeg", "image/webp"];
+
+/** The file itself, when every service sees in it what the page shows; otherwise a copy of the same size. */
+export async function uprightImage(file: Blob): Promise<Blob> {
+  if (await isTurned(file)) return inWorker(file, { kind: "upright", type: "image/jpeg" });
+  return KNOWN_TYPES.includes(file.type)
+    ? file
+    : inWorker(await sourceOf(file), { kind: "upright", type: "image/png" });
+}
 
 /** A small WebP copy of exactly that size. At an address, which no drawing may have, the file is read in the worker. */
 export const shrinkImage = async (file: Blob | string, { width, height }: Size): Promise<Blob> =>
@@ -124,7 +135,7 @@ export const splitImage = async (file: Blob, spec: GridSplitSpec): Promise<GridT
   inWorker(await sourceOf(file), { ...spec, kind: "split" });
 
 export const upscaleImage = async (file: Blob, spec: UpscaleSpec): Promise<MadePicture> =>
-  inWorker(await sourceOf(file), { ...spec, kind: "upscale" });
+  inWorker(await sourceOf(file, (size) => upscaleTargetSize(size, spec.targetLongEdge)), { ...spec, kind: "upscale" });
 
 /**
  * The mask for a picture of that size, a PNG that is transparent where it was painted and white elsewhere; null when

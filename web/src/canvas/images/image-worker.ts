@@ -63,10 +63,10 @@ function smallCopy(picture: ImageBitmap | VideoFrame, size: Size): Promise<Blob>
   return surface.convertToBlob({ type: "image/webp", quality: 0.9 });
 }
 
-function upright(picture: ImageBitmap): Promise<Blob> {
+function upright(picture: ImageBitmap, type: string): Promise<Blob> {
   const { surface, context } = surfaceOf(picture);
   context.drawImage(picture, 0, 0);
-  return surface.convertToBlob({ type: "image/jpeg", quality: 0.95 });
+  return surface.convertToBlob({ type, quality: 0.95 });
 }
 
 /** A copy whose shorter side has that many pixels at most. */
@@ -107,7 +107,7 @@ async function work(picture: ImageBitmap, task: ImageTask<"measure" | "upright" 
     case "measure":
       return size;
     case "upright":
-      return upright(picture);
+      return upright(picture, task.type);
     case "crop":
       return cut(picture, cropBox(task.rect, size));
     case "split":
