@@ -1,11 +1,12 @@
+import type { Ref } from "react";
 import { useMemo, useRef } from "./sdk/jsx-runtime.ts";
-import { contentOf, editToggle, KEEPS_POINTER, takeFocus, upstreamText } from "./sdk/node-texts.ts";
+import { contentOf, editToggle, KEEPS_POINTER, upstreamText, useFieldRef } from "./sdk/node-texts.ts";
 import type { NodeContext, PluginManifest } from "./sdk/types.ts";
 
 const LINE = 20;
 const TEXT = { font: `12px/${LINE}px ui-monospace, monospace`, padding: "8px 10px", margin: 0 } as const;
 
-function Editor({ ctx }: { ctx: NodeContext }) {
+function Editor({ ctx, field }: { ctx: NodeContext; field: Ref<HTMLTextAreaElement> | undefined }) {
   const gutter = useRef<HTMLPreElement>(null);
   const { node } = ctx.theme;
   const content = contentOf(ctx);
@@ -19,7 +20,7 @@ function Editor({ ctx }: { ctx: NodeContext }) {
         {numbers}
       </pre>
       <textarea
-        ref={takeFocus}
+        ref={field}
         wrap="off"
         spellCheck={false}
         aria-label="HTML"
@@ -56,8 +57,9 @@ function Preview({ html }: { html: string }) {
 function Content({ ctx }: { ctx: NodeContext }) {
   const content = contentOf(ctx);
   const input = upstreamText(ctx);
+  const field = useFieldRef(ctx);
   const html = useMemo(() => content.replace(/\{\{\s*input\s*\}\}/g, () => input), [content, input]);
-  if (ctx.node.metadata.editing) return <Editor ctx={ctx} />;
+  if (ctx.node.metadata.editing) return <Editor ctx={ctx} field={field} />;
   if (content) return <Preview key={html} html={html} />;
   const { faint, muted } = ctx.theme.node;
   return (

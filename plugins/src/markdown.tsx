@@ -1,5 +1,6 @@
+import type { Ref } from "react";
 import { useEffect, useRef, useState } from "./sdk/jsx-runtime.ts";
-import { contentOf, editToggle, KEEPS_POINTER, takeFocus } from "./sdk/node-texts.ts";
+import { contentOf, editToggle, KEEPS_POINTER, useFieldRef } from "./sdk/node-texts.ts";
 import type { NodeContext, PluginManifest } from "./sdk/types.ts";
 
 type Library = typeof import("./lib/markdown.ts");
@@ -30,12 +31,12 @@ function View({ ctx }: { ctx: NodeContext }) {
   return <div ref={view} data-canvas-no-zoom="" className="cnv-md" style={{ color: ctx.theme.node.text }} />;
 }
 
-function Editor({ ctx }: { ctx: NodeContext }) {
+function Editor({ ctx, field }: { ctx: NodeContext; field: Ref<HTMLTextAreaElement> | undefined }) {
   const { panel, text } = ctx.theme.node;
   return (
     <textarea
       {...KEEPS_POINTER}
-      ref={takeFocus}
+      ref={field}
       aria-label="Markdown"
       placeholder="# 输入 Markdown"
       value={contentOf(ctx)}
@@ -53,6 +54,11 @@ function Editor({ ctx }: { ctx: NodeContext }) {
       }}
     />
   );
+}
+
+function Content({ ctx }: { ctx: NodeContext }) {
+  const field = useFieldRef(ctx);
+  return ctx.node.metadata.editing ? <Editor ctx={ctx} field={field} /> : <View ctx={ctx} />;
 }
 
 const CSS = `
@@ -95,7 +101,7 @@ export default {
       forceInteractive: ({ metadata }) => metadata.editing === true,
       resource: ({ metadata }) => ({ kind: "text", text: metadata.content ?? "" }),
       toolbar: (ctx) => [editToggle(ctx, "md-toggle-edit", "Markdown")],
-      Content: ({ ctx }) => (ctx.node.metadata.editing ? <Editor ctx={ctx} /> : <View ctx={ctx} />),
+      Content,
     },
   ],
 } satisfies PluginManifest;

@@ -1,4 +1,4 @@
-import { contentOf, KEEPS_POINTER, takeFocus } from "./sdk/node-texts.ts";
+import { contentOf, KEEPS_POINTER, useFieldRef } from "./sdk/node-texts.ts";
 import type { NodeContext, PluginManifest } from "./sdk/types.ts";
 
 const COLOURS = ["#fde68a", "#fecaca", "#fbcfe8", "#ddd6fe", "#bfdbfe", "#bbf7d0"];
@@ -9,13 +9,14 @@ function Content({ ctx }: { ctx: NodeContext }) {
   const { pluginColor, editing } = ctx.node.metadata;
   const colour = typeof pluginColor === "string" ? pluginColor : DEFAULT_COLOUR;
   const text = contentOf(ctx);
+  const field = useFieldRef(ctx);
   const look = { flex: 1, minHeight: 0, font: "15px/1.5 inherit", color: INK, whiteSpace: "pre-wrap" } as const;
   return (
     <div style={{ display: "flex", flexDirection: "column", gap: 8, height: "100%", padding: 14, background: colour }}>
       {editing ? (
         <textarea
           {...KEEPS_POINTER}
-          ref={takeFocus}
+          ref={field}
           aria-label="便利贴"
           value={text}
           onChange={(event) => ctx.updateMetadata({ content: event.currentTarget.value })}

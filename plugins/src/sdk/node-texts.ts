@@ -1,3 +1,4 @@
+import { useRef } from "./jsx-runtime.ts";
 import type { NodeContext, NodeToolbarItem } from "./types.ts";
 
 export const contentOf = ({ node }: NodeContext): string => node.metadata.content ?? "";
@@ -32,3 +33,13 @@ export function editToggle(ctx: NodeContext, id: string, source: string): NodeTo
 
 /** For the `ref` of a field that opens because the user wants to write. */
 export const takeFocus = (field: HTMLElement | null): void => field?.focus({ preventScroll: true });
+
+/**
+ * The `ref` for the field of a node that remembers to be open. When it comes into view like that, someone may be typing
+ * elsewhere.
+ */
+export function useFieldRef({ node }: NodeContext): typeof takeFocus | undefined {
+  const isOpenedHere = useRef(false);
+  if (!node.metadata.editing) isOpenedHere.current = true;
+  return isOpenedHere.current ? takeFocus : undefined;
+}
