@@ -20,11 +20,12 @@ async function readIndex(): Promise<string[]> {
 
 /** Enters the plug-ins that ship with the program. What was installed from elsewhere under such an id stays. */
 export async function registerBuiltinPlugins(): Promise<void> {
-  const { plugins, upsert } = usePluginStore.getState();
   const discover = async (path: string) => {
     try {
       const source = await fetchPluginSource(withCacheBuster(path));
       const record = recordOf(await loadPluginModule(source));
+      // As it is by now: the user may have switched it in the meantime.
+      const { plugins, upsert } = usePluginStore.getState();
       const known = plugins.find(({ id }) => id === record.id);
       if (known && !known.local) return;
       upsert({ ...record, url: path, source, enabled: known?.enabled ?? false, local: true });
