@@ -28,7 +28,8 @@ const ICONS: Readonly<Record<string, LucideIcon>> = {
 /** The icon that a node type brings, or the canvas's own for it. */
 export function NodeTypeIcon({ type, className = "size-4" }: { type: string; className?: string }) {
   const icon = getNodeTypeDefinition(type)?.icon;
-  if (icon) return icon;
+  // An emoji without an element of its own would stick to the words beside it.
+  if (icon) return typeof icon === "string" ? <span aria-hidden>{icon}</span> : icon;
   const Icon = ICONS[type] ?? Puzzle;
   return <Icon className={className} aria-hidden />;
 }
