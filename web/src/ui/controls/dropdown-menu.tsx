@@ -1,6 +1,6 @@
 import { Check, ChevronRight } from "lucide-react";
 import { DropdownMenu as Primitive } from "radix-ui";
-import type { ComponentProps } from "react";
+import { type ComponentProps, useRef } from "react";
 import { cn } from "./cn.ts";
 import { Z_LAYERS } from "./layers.ts";
 
@@ -20,6 +20,15 @@ function keepMovedFocus(event: Event) {
   if (activeElement !== body && !activeElement?.closest("[role=menu]")) event.preventDefault();
 }
 
+/** The focus goes back to the menu's button; whoever works with the mouse needs no ring around that. */
+function returnFocusQuietly(event: Event) {
+  const menu = event.currentTarget;
+  const opener = menu instanceof Element && document.getElementById(menu.getAttribute("aria-labelledby") ?? "");
+  if (event.defaultPrevented || !opener) return;
+  event.preventDefault();
+  opener.focus({ preventScroll: true, focusVisible: false });
+}
+
 export function DropdownMenuContent({
   className,
   align = "start",
@@ -27,6 +36,7 @@ export function DropdownMenuContent({
   style,
   ...props
 }: ComponentProps<typeof Primitive.Content>) {
+  const byMouse = useRef(false);
   return (
     <Primitive.Portal>
       <Primitive.Content
@@ -34,7 +44,16 @@ export function DropdownMenuContent({
         data-canvas-no-zoom
         align={align}
         sideOffset={sideOffset}
-        onCloseAutoFocus={keepMovedFocus}
+        onPointerUpCapture={() => {
+          byMouse.current = true;
+        }}
+        onKeyDownCapture={() => {
+          byMouse.current = false;
+        }}
+        onCloseAutoFocus={(event) => {
+          keepMovedFocus(event);
+          if (byMouse.current) returnFocusQuietly(event);
+        }}
         className={cn(
           "max-h-(--radix-dropdown-menu-content-available-height) w-(--radix-dropdown-menu-trigger-width) origin-(--radix-dropdown-menu-content-transform-origin)",
           SURFACE,

@@ -174,6 +174,25 @@ test("a closed dialog gives the focus back, to the menu's button when it came ou
   await expect.element(screen.getByText("more")).toHaveFocus();
 });
 
+test("a menu's button has its ring back for the keyboard, and none for the mouse", async () => {
+  const screen = await render(
+    <DropdownMenu modal={false}>
+      <DropdownMenuTrigger>more</DropdownMenuTrigger>
+      <DropdownMenuContent>
+        <DropdownMenuItem>copy</DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>,
+  );
+  const more = screen.getByText("more");
+  await more.click();
+  await screen.getByText("copy").click();
+  await expect.element(more).toHaveFocus();
+  expect(more.element().matches(":focus-visible")).toBe(false);
+  await userEvent.keyboard("{Enter}{Enter}");
+  await expect.element(more).toHaveFocus();
+  expect(more.element().matches(":focus-visible")).toBe(true);
+});
+
 test("questions wait for each other, and only the confirming button says yes", async () => {
   const screen = await render(<Questions />);
   const answers = [
