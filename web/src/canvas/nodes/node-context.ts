@@ -2,9 +2,7 @@ import { useMemo } from "react";
 import { useShallow } from "zustand/react/shallow";
 import { emitCanvasEvent, onCanvasEvent } from "../../generation/shared/canvas-events.ts";
 import { createPluginStorage } from "../../generation/shared/plugin-storage.ts";
-import { storeCanvasImage } from "../../project/media/project-assets.ts";
 import type { NodeContext } from "../../project/model/node-context.ts";
-import { buildImageMetadata } from "../../project/model/node-metadata.ts";
 import { getNodeTypeOwner } from "../../project/model/node-registry.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import { CANVAS_THEME_PALETTE } from "../../ui/theme/canvas-palette.ts";
@@ -14,6 +12,7 @@ import { assetTargetOf } from "../generation/run.ts";
 import { changeNode } from "../open/actions/change-node.ts";
 import { useCanvas, useCanvasState, useZoom } from "../open/canvas-context.ts";
 import { canvasHost } from "../open/canvas-host.ts";
+import { storeMediaFile } from "../open/gestures/import-files.ts";
 import type { OpenCanvas } from "../open/open-canvas.ts";
 
 /** What the body, the panel and the toolbar of a node with a type of its own work with. */
@@ -29,10 +28,6 @@ export function createNodeContext(
       .getState()
       .connections.filter((line) => line[from] === id)
       .flatMap((line) => board.node(line[to]) ?? []);
-  const assetWriteContext: NodeContext["assetWriteContext"] = (source, nodeId) => ({
-    ...assetTargetOf(host, nodeId ?? ""),
-    ...{ nodeId, source: { ...source, canvasId, nodeId } },
-  });
   return {
     // Bodies aren't drawn again when their node moves, and yet put results beside it.
     get node() {
@@ -51,11 +46,12 @@ export function createNodeContext(
     applyOps: async (ops) => (await import("../agent/apply-agent-ops.ts")).applyAgentOps(canvasId, ops),
     emit: emitCanvasEvent,
     on: onCanvasEvent,
-    assetWriteContext,
-    async storeImage(picture) {
-      const target = assetWriteContext({ type: "canvas-import" }, id);
-      return buildImageMetadata(await storeCanvasImage(picture, { ...target, name: picture.name }));
+    assetWriteContext(source, nodeId) {
+      const target = assetTargetOf(host, nodeId ?? "");
+      return { ...target, nodeId, source: { ...source, canvasId, nodeId } };
     },
+    storeImage: async (picture) =>
+      (await storeMediaFile({ projectId: host.projectId(), canvasId }, picture, id)).metadata,
     updateNode: (patch) => changeNode(board, id, (one) => ({ ...one, ...patch })),
     updateMetadata: (patch) =>
       changeNode(
