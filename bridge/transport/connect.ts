@@ -1,7 +1,8 @@
 import { assertNever } from "#lib/assert-never.ts";
-import { type Frame, type FromPage, HANDSHAKE, type ToPage } from "./messages.ts";
+import type { FrameFromPage, Told } from "./frames.ts";
+import { type FromPage, HANDSHAKE, type ToPage } from "./messages.ts";
 import type { BridgeEnvironment, BridgePort, BridgeTransport } from "./types.ts";
-import { decode, encode } from "./wire.ts";
+import { decode, encode, type Parcel } from "./wire.ts";
 
 /** The shell puts this value around the script, so that it is known before any code of the page runs. */
 declare const BRIDGE_ENVIRONMENT: BridgeEnvironment;
@@ -13,16 +14,15 @@ export function connectToHost(): BridgeTransport {
   const calls = new Map<number, { resolve: (value: unknown) => void; reject: (error: Error) => void }>();
   const pushes = createListeners<(...args: unknown[]) => void>();
   const requests = createListeners<(message: unknown, port: BridgePort) => void>();
-  const early: Frame[] = [];
+  const early: FrameFromPage[] = [];
   let relay: MessagePort | null = null;
   let lastCall = 0;
 
   const post = (message: FromPage) => {
     // Only calls: all other messages keep their order, and parcels arrive when they can.
-    const large: Uint8Array[] | undefined = message[0] === "call" ? [] : undefined;
+    const large: Parcel[] | undefined = message[0] === "call" ? [] : undefined;
     const { buffer } = encode(message, large);
-    // A copy: the page goes on with its own bytes. No blobs: the browser counts them until they are collected.
-    const frame = { frame: buffer, parcels: large?.map((bytes) => new Uint8Array(bytes).buffer) ?? [] };
+    const frame = { frame: buffer, parcels: large?.map(lend) ?? [] };
     if (relay) handOver(relay, frame);
     else early.push(frame);
   };
@@ -53,16 +53,22 @@ export function connectToHost(): BridgeTransport {
     }
   }
 
+  function failCall(id: number) {
+    calls.get(id)?.reject(connectionLost());
+    calls.delete(id);
+  }
+
   /** The courier connects again by itself. What was under way may have been done or not: only the caller can tell. */
   function failCalls() {
-    for (const call of calls.values()) call.reject(connectionLost());
-    calls.clear();
+    for (const id of [...calls.keys()]) failCall(id);
   }
 
   onRelay((port) => {
     relay = port;
-    port.onmessage = ({ data }: MessageEvent<Frame | null>) => {
-      if (data) receive(decode(new Uint8Array(data.frame), data.parcels) as ToPage);
+    port.onmessage = function hear({ data, ports: [other] }: MessageEvent<Told>) {
+      if (other) other.onmessage = hear;
+      else if (typeof data === "number") failCall(data);
+      else if (data) receive(decode(new Uint8Array(data.frame), data.parcels) as ToPage);
       else {
         failCalls();
         // Up to here the courier drops what the page sent: it has failed, and must not be done later.
@@ -86,7 +92,19 @@ export function connectToHost(): BridgeTransport {
   };
 }
 
-const handOver = (port: MessagePort, message: Frame) => port.postMessage(message, [message.frame, ...message.parcels]);
+const handOver = (port: MessagePort, message: FrameFromPage) =>
+  port.postMessage(message, [message.frame, ...message.parcels]);
+
+/**
+ * Of bytes a copy: the page goes on with its own. A blob takes a way of its own to the thread that sends it, since the
+ * browser keeps it for every thread on its way until that collects its memory, and the courier hardly ever does.
+ */
+function lend(parcel: Parcel): ArrayBuffer | MessagePort {
+  if (!(parcel instanceof Blob)) return new Uint8Array(parcel).buffer;
+  const { port1, port2 } = new MessageChannel();
+  port1.postMessage(parcel);
+  return port2;
+}
 
 /** Gives the page one object that it can neither change nor replace. */
 export function exposeToPage(name: string, value: object): void {

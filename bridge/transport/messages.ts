@@ -18,8 +18,15 @@ export const ALL_SENT = "all";
 /** The message with which the relay hands its port to the page's own world. */
 export const HANDSHAKE = "lumavane:bridge";
 
-/** A message on its way through the page's threads, which hand its memory over to each other. */
-export interface Frame {
-  frame: ArrayBuffer;
-  parcels: ArrayBuffer[];
+/** A text of the host on the socket: the next frame answers this call, and has the parcels of these names. */
+export interface Announcement {
+  call: number;
+  names: string[];
 }
+
+/** Bytes are taken in whole. A file is never held: the browser keeps it, and the host has it on disk. */
+export const nameParcel = (isFile: boolean): string => `${isFile ? "file-" : ""}${crypto.randomUUID()}`;
+export const isFileName = (name: string): boolean => name.startsWith("file-");
+
+/** Before a name on the socket: the page can't send that file, which has changed perhaps since the user chose it. */
+export const LOST = "lost:";

@@ -1,7 +1,7 @@
-/** One large byte array of the page, and where the host takes it. */
+/** A large byte array of the page, or a port that brings a blob, and where the host takes it. */
 export interface Load {
   address: string;
-  bytes: ArrayBuffer;
+  content: ArrayBuffer | MessagePort;
 }
 
 interface Arrival {
@@ -40,9 +40,9 @@ export function createPorters(): (load: Load, onFailure: () => void) => void {
       take(load: Load, onFailure: () => void) {
         clearTimeout(idle);
         underWay.set(load.address, onFailure);
-        carried += load.bytes.byteLength;
+        carried += load.content instanceof ArrayBuffer ? load.content.byteLength : FULL_DAY;
         if (carried >= FULL_DAY) current = null;
-        worker.postMessage(load, [load.bytes]);
+        worker.postMessage(load, [load.content]);
       },
     };
     return it;
@@ -55,10 +55,17 @@ export function createPorters(): (load: Load, onFailure: () => void) => void {
 }
 
 /** The work of such a thread. */
-export async function carryLoad({ address, bytes }: Load): Promise<void> {
-  const hasArrived = await fetch(address, { method: "POST", body: new Blob([bytes]) }).then(
-    () => true,
+export async function carryLoad({ address, content }: Load): Promise<void> {
+  // Of a file that the user chose, the browser sends nothing unless it is part of a blob.
+  const body = new Blob([content instanceof ArrayBuffer ? content : await comingFrom(content)]);
+  const hasArrived = await fetch(address, { method: "POST", body }).then(
+    ({ ok }) => ok,
     () => false,
   );
   postMessage({ address, hasArrived } satisfies Arrival);
 }
+
+const comingFrom = (port: MessagePort) =>
+  new Promise<Blob>((resolve) => {
+    port.onmessage = ({ data }: MessageEvent<Blob>) => resolve(data);
+  });

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { decode, encode } from "./wire.ts";
+import { decode, encode, type Parcel } from "./wire.ts";
 
 const copy = (value: unknown) => decode(encode(value));
 
@@ -31,14 +31,20 @@ test("byte arrays and errors arrive with their kind, each array in a buffer of i
   expect(copy(new Special([7]))).toStrictEqual(new Uint8Array([7]));
 });
 
-test("large arrays travel beside the frame, uncopied", () => {
+test("blobs and large arrays travel beside the frame, uncopied", () => {
   const film = new Uint8Array(1_000_001).fill(7);
-  const parcels: Uint8Array[] = [];
-  const frame = encode([film.subarray(1), film.buffer, new Uint8Array([1, 2])], parcels);
+  const file = new Blob(["a"]);
+  const parcels: Parcel[] = [];
+  const frame = encode([film.subarray(1), film.buffer, new Uint8Array([1, 2]), { file }], parcels);
   expect(frame.length).toBeLessThan(1000);
-  expect(parcels.map(({ buffer }) => buffer === film.buffer)).toEqual([true, true]);
-  const sent = parcels.map((part) => new Uint8Array(part).buffer);
-  const [part, whole, small] = decode(frame, sent) as [Uint8Array, ArrayBuffer, Uint8Array];
+  expect(parcels.map((part) => (part instanceof Blob ? part === file : part.buffer === film.buffer))).toEqual([
+    true,
+    true,
+    true,
+  ]);
+  const sent = parcels.map((part) => (part instanceof Blob ? part : new Uint8Array(part).buffer));
+  const [part, whole, small, named] = decode(frame, sent) as [Uint8Array, ArrayBuffer, Uint8Array, { file: Blob }];
+  expect(named.file).toBe(file);
   expect([part.length, part.buffer === sent[0], whole === sent[1]]).toEqual([1_000_000, true, true]);
   expect(small).toStrictEqual(new Uint8Array([1, 2]));
   expect(() => decode(frame, sent.slice(1))).toThrow("cut off");
@@ -49,5 +55,6 @@ test("what can't be copied is refused by the sender", () => {
   loop.self = [loop];
   expect(() => encode(loop)).toThrow("contains itself");
   expect(() => encode({ run() {} })).toThrow("function");
+  expect(() => encode(new Blob(["a"]))).toThrow("blob");
   expect(() => decode(encode(new Uint8Array(9)).subarray(0, -1))).toThrow("cut off");
 });

@@ -3,8 +3,10 @@
  * byte arrays that it mentions. JSON alone loses `undefined` and NaN, and bytes as text take twice the memory and time.
  *
  * Frame: length of the text (4 bytes, little-endian), text, then the byte arrays one after another. Large arrays can
- * travel beside the frame, as parcels: every copy of a film takes a good part of a second.
+ * travel beside the frame, as parcels: every copy of a film takes a good part of a second. Blobs always do.
  */
+
+export type Parcel = Uint8Array | Blob;
 
 const PARCEL_BYTES = 1_000_000;
 
@@ -27,8 +29,8 @@ const ARRAY_TYPES = {
 };
 type ArrayType = keyof typeof ARRAY_TYPES;
 
-/** Puts large arrays into `parcels`, as they are, when that is given. */
-export function encode(value: unknown, parcels?: Uint8Array[]): Uint8Array<ArrayBuffer> {
+/** Puts blobs and large arrays into `parcels`, as they are, when that is given. */
+export function encode(value: unknown, parcels?: Parcel[]): Uint8Array<ArrayBuffer> {
   const blocks: Uint8Array[] = [];
   const text = new TextEncoder().encode(JSON.stringify(pack(value, { blocks, parcels }, [])));
   const frame = new Uint8Array(4 + text.length + blocks.reduce((sum, block) => sum + block.length, 0));
@@ -42,7 +44,7 @@ export function encode(value: unknown, parcels?: Uint8Array[]): Uint8Array<Array
   return frame;
 }
 
-export function decode(frame: Uint8Array, parcels: ArrayBuffer[] = []): unknown {
+export function decode(frame: Uint8Array, parcels: (ArrayBuffer | Blob)[] = []): unknown {
   const end = 4 + new DataView(frame.buffer, frame.byteOffset).getUint32(0, true);
   const text = new TextDecoder().decode(frame.subarray(4, end));
   return unpack(JSON.parse(text), { frame, at: end, parcels });
@@ -50,7 +52,7 @@ export function decode(frame: Uint8Array, parcels: ArrayBuffer[] = []): unknown 
 
 interface Bytes {
   blocks: Uint8Array[];
-  parcels?: Uint8Array[];
+  parcels?: Parcel[];
 }
 
 function pack(value: unknown, bytes: Bytes, parents: object[]): unknown {
@@ -77,6 +79,7 @@ function packObject(value: object, bytes: Bytes, parents: object[]): unknown {
   if (parents.includes(value))
     throw new TypeError("An object that contains itself can't be sent between page and host");
   if (value instanceof ArrayBuffer || ArrayBuffer.isView(value)) return packBytes(value, bytes);
+  if (value instanceof Blob) return packBlob(value, bytes);
   parents.push(value);
   const packed = packParts(value, (part) => pack(part, bytes, parents));
   parents.pop();
@@ -108,12 +111,17 @@ function packBytes(value: ArrayBuffer | ArrayBufferView, { blocks, parcels }: By
   return mark("bytes", [type ?? "Uint8Array", ...place]);
 }
 
+function packBlob(value: Blob, { parcels }: Bytes): Marked {
+  if (!parcels) throw new TypeError("A blob can only be sent with a call or its answer");
+  return mark("blob", parcels.push(value) - 1);
+}
+
 const mark = (kind: string, v?: unknown): Marked => ({ [MARK]: kind, v });
 
 interface Rest {
   frame: Uint8Array;
   at: number;
-  parcels: ArrayBuffer[];
+  parcels: (ArrayBuffer | Blob)[];
 }
 
 /** The parsed text is ours alone, so it is completed in place. */
@@ -146,6 +154,8 @@ function unmark({ [MARK]: kind, v }: Marked, rest: Rest): unknown {
       const [type, ...place] = v as [ArrayType, number, number];
       return new ARRAY_TYPES[type](take(rest, ...place));
     }
+    case "blob":
+      return rest.parcels[v as number] ?? cutOff();
     case "date":
       return new Date(unpack(v, rest) as number);
     case "map":
@@ -168,7 +178,11 @@ function take(rest: Rest, length: number, parcel: number): ArrayBuffer {
   // Not `slice`: Node's Buffer gives a view with it.
   const bytes =
     parcel < 0 ? new Uint8Array(rest.frame.subarray(rest.at, rest.at + length)).buffer : rest.parcels[parcel];
-  if (bytes?.byteLength !== length) throw new TypeError("A message between page and host is cut off");
+  if (!(bytes instanceof ArrayBuffer) || bytes.byteLength !== length) return cutOff();
   if (parcel < 0) rest.at += length;
   return bytes;
+}
+
+function cutOff(): never {
+  throw new TypeError("A message between page and host is cut off");
 }

@@ -1,6 +1,7 @@
 import { mkdir, readFile } from "node:fs/promises";
 import { dirname } from "node:path";
-import type { AssetReadResult, AssetStatResult } from "#lib/assets/records.ts";
+import { type AssetReadResult, type AssetStatResult, LARGE_FILE } from "#lib/assets/records.ts";
+import { diskFile } from "./disk-file.ts";
 import {
   digestAtRest,
   type FileDigest,
@@ -108,8 +109,10 @@ export async function findFile<R extends ListedFile>(
   return { record, path: await resolveAssetPath(rules, root, record.relativePath) };
 }
 
-export async function readFound<R>({ record, path }: { record: R; path: string }): Promise<AssetReadResult<R>> {
-  return { bytes: await readFile(path), record };
+/** A file for the page. A large one is only read while it is sent. */
+export async function openFound<R>({ record, path }: { record: R; path: string }): Promise<AssetReadResult<R>> {
+  const file = await diskFile(path);
+  return { bytes: file.size < LARGE_FILE ? await readFile(path) : file, record };
 }
 
 export async function statFound<R>({ record, path }: { record: R; path: string }): Promise<AssetStatResult<R>> {

@@ -1,7 +1,8 @@
 import { createHash, randomUUID } from "node:crypto";
-import { constants, createReadStream, type Stats } from "node:fs";
+import { constants, createReadStream, createWriteStream, type Stats } from "node:fs";
 import { chmod, copyFile, lstat, open, readdir, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, isAbsolute, join, relative, sep, win32 } from "node:path";
+import { pipeline } from "node:stream/promises";
 
 export interface FileDigest {
   bytes: number;
@@ -151,6 +152,29 @@ export const newFileFromBytes = (target: string, bytes: Uint8Array): NewFile => 
 export interface ArrivedFile {
   path: string;
   digest: FileDigest;
+}
+
+/** The disk takes many small pieces at once: with one after the other, a film takes twice as long. */
+const WAITING_BYTES = 1 << 22;
+
+/** Lets a file arrive at this path, from where it is taken to its place. Nothing of it stays when that fails. */
+export async function arrive<T>(path: string, content: Blob, take: (file: ArrivedFile) => Promise<T>): Promise<T> {
+  const hash = createHash("sha256");
+  let bytes = 0;
+  async function* pieces() {
+    for await (const piece of content.stream()) {
+      hash.update(piece);
+      bytes += piece.length;
+      yield piece;
+    }
+  }
+  try {
+    await pipeline(pieces, createWriteStream(path, { flags: "wx", flush: true, highWaterMark: WAITING_BYTES }));
+    if (bytes !== content.size) throw new Error("The file is cut off");
+    return await take({ path, digest: { bytes, sha256: hash.digest("hex") } });
+  } finally {
+    await remove(path);
+  }
 }
 
 export const newFileFromArrived = (target: string, { path, digest }: ArrivedFile): NewFile => ({

@@ -31,7 +31,7 @@ export function writtenAs(value: unknown): Omit<LibraryAssetWriteInput, "bytes">
 }
 const writeInput = (value: unknown): LibraryAssetWriteInput => ({
   ...writtenAs(value),
-  bytes: read.bytes(read.fields(value).bytes),
+  bytes: read.content(read.fields(value).bytes),
 });
 
 function importInput(value: unknown): LibraryAssetImportInput {

@@ -26,7 +26,7 @@ import {
   findFile,
   findRecord,
   observeFile,
-  readFound,
+  openFound,
   replaceFile,
   resolveAssetPath,
   statFound,
@@ -34,6 +34,7 @@ import {
 import {
   type ArrivedFile,
   arrivalName,
+  arrive,
   type FileDigest,
   importableFile,
   type NewFile,
@@ -158,8 +159,11 @@ export function createLibraryAssetStore({ root }: { root: string }) {
       return { assets: [...assets], ...(legacyMigratedAt && { legacyMigratedAt }) };
     },
 
-    write: ({ bytes, ...input }: LibraryAssetWriteInput): Promise<LibraryAssetCommit> =>
-      write(input, (target) => newFileFromBytes(target, bytes)),
+    async write({ bytes, ...input }: LibraryAssetWriteInput): Promise<LibraryAssetCommit> {
+      if (!(bytes instanceof Blob)) return write(input, (target) => newFileFromBytes(target, bytes));
+      const path = join(await ensure(), arrivalName());
+      return arrive(path, bytes, (file) => write(input, (target) => newFileFromArrived(target, file)));
+    },
 
     /** The same for a file that lies in the library's folder already. */
     writeArrived: (input: Omit<LibraryAssetWriteInput, "bytes">, file: ArrivedFile): Promise<LibraryAssetCommit> =>
@@ -180,7 +184,7 @@ export function createLibraryAssetStore({ root }: { root: string }) {
       }),
 
     read: async ({ ref }: { ref: LibraryFileAssetRef }): Promise<AssetReadResult<LibraryAssetRecord>> =>
-      readFound(await find(ref)),
+      openFound(await find(ref)),
 
     stat: async ({ ref }: { ref: LibraryFileAssetRef }): Promise<AssetStatResult<LibraryAssetRecord>> =>
       statFound(await find(ref)),

@@ -20,6 +20,8 @@ export function payloadReader(refusal: string) {
     wholeNumber,
     text: (value: unknown): string => looseText(value) || refuse(),
     bytes: (value: unknown): Uint8Array => (value instanceof Uint8Array ? value : refuse()),
+    content: (value: unknown): Uint8Array | Blob =>
+      value instanceof Uint8Array || value instanceof Blob ? value : refuse(),
     texts: (value: unknown): string[] => (Array.isArray(value) ? value.map(looseText) : refuse()),
     fields: (value: unknown): Record<string, unknown> =>
       typeof value === "object" && value !== null ? (value as Record<string, unknown>) : refuse(),

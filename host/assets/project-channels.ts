@@ -41,7 +41,7 @@ function placeOf(value: unknown): Omit<ProjectAssetWriteInput, "bytes"> {
 }
 const writeInput = (value: unknown): ProjectAssetWriteInput => ({
   ...placeOf(value),
-  bytes: read.bytes(read.fields(value).bytes),
+  bytes: read.content(read.fields(value).bytes),
 });
 const importPathInput = (value: unknown): ProjectAssetImportPathInput => ({
   ...placeOf(value),

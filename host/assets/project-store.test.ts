@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { sanitizeProjectAssetFileName } from "#lib/assets/names.ts";
 import type { ProjectAssetChange, ProjectAssetSource } from "#lib/assets/records.ts";
+import { StreamedBlob } from "../shell/streamed-blob.ts";
 import { hashBytes } from "./files.ts";
 import { createProjectAssetStore } from "./project-store.ts";
 import { WorkspaceQueues } from "./workspace-queues.ts";
@@ -22,6 +23,26 @@ const filesOf = async (folder: string) =>
 const generated: ProjectAssetSource = { type: "generated", nodeId: "n", note: "kept" };
 const write = (workspacePath: string, name = "My photo (1).PNG", content = "picture") =>
   store.writeBytes({ projectId: "p", workspacePath, name, mimeType: "", bytes: text(content), source: generated });
+
+test("a file that arrives as a blob is listed with its size and hash; of one that breaks off nothing stays", async () => {
+  const workspacePath = await temporaryFolder();
+  const input = { projectId: "p", workspacePath, name: "film.mp4", mimeType: "video/mp4", source: generated };
+  const film = new StreamedBlob(8, async function* () {
+    yield text("a ");
+    yield text("film..");
+  });
+  const { record } = await store.writeBytes({ ...input, bytes: film });
+  expect(record).toMatchObject({ bytes: 8, sha256: hashBytes(text("a film..")), kind: "video" });
+  expect(await readFile(join(workspacePath, record.relativePath), "utf8")).toBe("a film..");
+
+  const cut = new StreamedBlob(8, async function* () {
+    yield text("a ");
+    throw new Error("The page has gone");
+  });
+  await expect(store.writeBytes({ ...input, bytes: cut })).rejects.toThrow("The page has gone");
+  expect(await filesOf(join(workspacePath, "assets"))).toBe(1);
+  expect(await manifestOf(workspacePath)).toMatchObject({ assets: [record] });
+});
 
 test("files written together are all listed, each with its place, size and hash", async () => {
   const workspacePath = await temporaryFolder();

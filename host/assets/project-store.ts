@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { mkdir } from "node:fs/promises";
+import { mkdir, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { classifyProjectAsset, projectAssetDirectory, sanitizeProjectAssetFileName } from "#lib/assets/names.ts";
 import type {
@@ -23,7 +23,7 @@ import {
   listedFiles,
   NoPlaceError,
   observeFile,
-  readFound,
+  openFound,
   replaceFile,
   resolveAssetPath,
   statFound,
@@ -31,6 +31,7 @@ import {
 import {
   type ArrivedFile,
   arrivalName,
+  arrive,
   digestBytes,
   type FileDigest,
   importableFile,
@@ -116,10 +117,8 @@ function findRecords(files: readonly ProjectAssetReadInput[], queues: WorkspaceQ
   return Promise.all(files.map((file) => find(file).catch(() => null)));
 }
 
-export const readProjectFile = async (
-  input: ProjectAssetReadInput,
-  queues: WorkspaceQueues = workspaceQueues,
-): Promise<AssetReadResult<ProjectAssetRecord>> => readFound(await findProjectFile(input, queues));
+export const readProjectFile = async (input: ProjectAssetReadInput): Promise<Uint8Array> =>
+  readFile((await findProjectFile(input, workspaceQueues)).path);
 
 export type ProjectAssetStore = ReturnType<typeof createProjectAssetStore>;
 
@@ -259,16 +258,28 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
     watched.delete(projectId);
   }
 
+  async function arrivalPath(workspacePath: string): Promise<string> {
+    const workspace = await queues.current(workspacePath);
+    const path = await resolveAssetPath(PROJECT_FILES, workspace, `${ASSETS_ROOT}/${arrivalName()}`);
+    await mkdir(dirname(path), { recursive: true });
+    return path;
+  }
+
   return {
-    writeBytes: (input: ProjectAssetWriteInput): Promise<ProjectAssetCommit> =>
-      add(input, (target) => newFileFromBytes(target, input.bytes)),
+    async writeBytes({ bytes, ...input }: ProjectAssetWriteInput): Promise<ProjectAssetCommit> {
+      if (!(bytes instanceof Blob)) return add(input, (target) => newFileFromBytes(target, bytes));
+      // Others needn't wait until it is here.
+      const path = await arrivalPath(input.workspacePath);
+      return arrive(path, bytes, (file) => add(input, (target) => newFileFromArrived(target, file)));
+    },
 
     async importPath(input: ProjectAssetImportPathInput): Promise<ProjectAssetCommit> {
       const source = await importableFile(input.sourcePath);
       return add(input, (target) => newFileFromCopy(target, source));
     },
 
-    read: (input: ProjectAssetReadInput) => readProjectFile(input, queues),
+    read: async (input: ProjectAssetReadInput): Promise<AssetReadResult<ProjectAssetRecord>> =>
+      openFound(await findProjectFile(input, queues)),
 
     find: (files: readonly ProjectAssetReadInput[]) => findRecords(files, queues),
 
@@ -287,12 +298,7 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
       restore(input, file.digest, (target) => newFileFromArrived(target, file), true),
 
     /** Where a file may arrive, piece by piece. What is left there after a crash is cleared away. */
-    async arrivalPath(workspacePath: string): Promise<string> {
-      const workspace = await queues.current(workspacePath);
-      const path = await resolveAssetPath(PROJECT_FILES, workspace, `${ASSETS_ROOT}/${arrivalName()}`);
-      await mkdir(dirname(path), { recursive: true });
-      return path;
-    },
+    arrivalPath,
 
     locate: (input: ProjectAssetReadInput) => findProjectFile(input, queues),
 

@@ -1,3 +1,4 @@
+import { decode, encode, type Parcel } from "../../bridge/transport/wire.ts";
 import { createChannelRegistry, type DeliveringRegistry } from "./channel-registry.ts";
 import { createEvent, isCancelled } from "./event.ts";
 import { createLifecycle, type Lifecycle } from "./lifecycle.ts";
@@ -107,7 +108,7 @@ function createPage(channels: DeliveringRegistry): FakePage & { destroy(): void;
     onProcessGone: (listener: () => void) => void processGone.on(listener),
     onDestroyed: (listener: () => void) => destroyed.on(listener),
     invoke: async (channel: string, ...args: unknown[]) =>
-      structuredClone(await channels.call(page, channel, structuredClone(args))),
+      carried(await channels.call(page, channel, structuredClone(args))),
     send: (channel: string, ...args: unknown[]) => channels.deliver(page, channel, structuredClone(args)),
     navigate(next: string) {
       if (isCancelled((cancel) => willNavigate.emit(next, cancel))) return false;
@@ -131,6 +132,15 @@ function createPage(channels: DeliveringRegistry): FakePage & { destroy(): void;
     },
   };
   return page;
+}
+
+/** An answer as it arrives in the page, where the files of the host are blobs. */
+async function carried(answer: unknown): Promise<unknown> {
+  const parcels: Parcel[] = [];
+  const frame = encode(answer, parcels);
+  const copy = async (parcel: Parcel) =>
+    parcel instanceof Blob ? new Blob([await parcel.arrayBuffer()]) : new Uint8Array(parcel).buffer;
+  return decode(frame, await Promise.all(parcels.map(copy)));
 }
 
 function createPort(channel: string, message: unknown): { port: ShellPort; request: FakePortRequest } {

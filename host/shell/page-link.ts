@@ -1,7 +1,15 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { WebSocket } from "ws";
-import { ALL_SENT, ASK_FOR_ALL, type FromPage, type ToPage } from "../../bridge/transport/messages.ts";
-import { decode, encode } from "../../bridge/transport/wire.ts";
+import {
+  ALL_SENT,
+  type Announcement,
+  ASK_FOR_ALL,
+  type FromPage,
+  isFileName,
+  LOST,
+  type ToPage,
+} from "../../bridge/transport/messages.ts";
+import { decode, encode, type Parcel } from "../../bridge/transport/wire.ts";
 import type { DeliveringRegistry } from "./channel-registry.ts";
 import { createEvent } from "./event.ts";
 import type { Parcels } from "./parcels.ts";
@@ -43,9 +51,12 @@ export function createPageLink(page: ShellPage, channels: DeliveringRegistry) {
   function send(connection: Connection | null, message: ToPage) {
     if (connection?.socket.readyState !== 1) return;
     // Only results: pushes keep their order, and parcels arrive when they can.
-    const large: Uint8Array[] | undefined = message[0] === "result" ? [] : undefined;
+    const large: Parcel[] | undefined = message[0] === "result" ? [] : undefined;
     const frame = encode(message, large);
-    if (large?.length) connection.socket.send(JSON.stringify(large.map(connection.parcels.leave)));
+    if (large?.length) {
+      const names = large.map(connection.parcels.leave);
+      connection.socket.send(JSON.stringify({ call: Number(message[1]), names } satisfies Announcement));
+    }
     sendFrame(connection, frame);
   }
 
@@ -77,10 +88,11 @@ export function createPageLink(page: ShellPage, channels: DeliveringRegistry) {
     }
   }
 
-  function receive(connection: Connection, message: FromPage) {
+  /** A call's promise settles when the page has its answer. */
+  function receive(connection: Connection, message: FromPage): Promise<void> | undefined {
     const [kind, id] = message;
-    if (kind === "call") void answer(connection, message[1], message[2], message[3]);
-    else if (kind === "send") channels.deliver(page, message[1], message[2]);
+    if (kind === "call") return answer(connection, message[1], message[2], message[3]);
+    if (kind === "send") channels.deliver(page, message[1], message[2]);
     else if (kind === "answer") ports.get(Number(id))?.receive(message[2]);
     else ports.get(Number(id))?.close();
   }
@@ -103,12 +115,20 @@ export function createPageLink(page: ShellPage, channels: DeliveringRegistry) {
       let announced: string[] = [];
       const take = async (frame: Buffer, names: string[]) => {
         const received = await Promise.all(names.map(parcels.receive));
-        receive(connection, decode(frame, received) as FromPage);
+        const files = names.filter(isFileName);
+        try {
+          const answered = receive(connection, decode(frame, received) as FromPage);
+          // A file only comes while the call that brings it is carried out.
+          if (files.length > 0) await answered;
+        } finally {
+          files.forEach(parcels.close);
+        }
       };
       socket.on("message", (data: Buffer, isFrame) => {
         const text = isFrame ? "" : data.toString();
         if (text.startsWith("[")) announced = JSON.parse(text);
         else if (text === ALL_SENT) for (const tell of connection.onAllSent.splice(0)) tell();
+        else if (text.startsWith(LOST)) parcels.lose(text.slice(LOST.length));
         else if (/^\d/.test(text)) pushes = pushes.filter(({ number }) => number > Number(text));
         else if (text) hidden = text === "hidden";
         else {

@@ -78,11 +78,31 @@ test("parcels pass between one page and its window only, and each once", async (
     fetch(`${address.replace("ws:", "http:")}/${name}`, { headers: { origin }, method: body ? "POST" : "GET", body });
 
   expect((await ask("film", ORIGIN, "a film")).status).toBe(204);
-  expect(Buffer.from(await parcels.receive("film")).toString()).toBe("a film");
+  expect(Buffer.from((await parcels.receive("film")) as ArrayBuffer).toString()).toBe("a film");
   const name = parcels.leave(Buffer.from("another"));
   expect((await ask(name, "https://example.com")).status).toBe(404);
   expect(await (await ask(name)).text()).toBe("another");
   expect((await ask(name)).status).toBe(404);
+
+  const whole = await ask(parcels.leave(new Blob(["a long film"])));
+  expect([whole.headers.get("content-length"), await whole.text()]).toEqual(["11", "a long film"]);
+  const cut = new Blob(["a long film"]);
+  cut.stream = () => {
+    const [start, end] = [new TextEncoder().encode("a lo"), new Error("The disk is gone")];
+    return new ReadableStream({ start: (film) => film.enqueue(start), pull: (film) => film.error(end) });
+  };
+  await expect(ask(parcels.leave(cut)).then((half) => half.blob())).rejects.toThrow();
+
+  const sent = ask("file-1", ORIGIN, "a long film");
+  const arriving = (await parcels.receive("file-1")) as Blob;
+  expect([arriving.size, await arriving.text(), (await sent).status]).toEqual([11, "a long film", 204]);
+  const unread = ask("file-2", ORIGIN, "a film that is refused");
+  await parcels.receive("file-2");
+  parcels.close("file-2");
+  await expect(unread).rejects.toThrow();
+  const lost = parcels.receive("file-3");
+  parcels.lose("file-3");
+  await expect(lost.then((file) => (file as Blob).arrayBuffer())).rejects.toThrow();
   revoke();
   expect((await ask("late", ORIGIN, "text")).status).toBe(404);
   socket.terminate();

@@ -82,7 +82,7 @@ test("a film goes from one machine's project into another's, and a saved asset k
     expect(await there.get(path, target, record)).toMatchObject({ state: "done", commit: { ref, record: { sha256 } } });
   }
   const read = await other.projectFiles.read({ workspacePath: other.workspacePath, ref });
-  expect(Buffer.compare(read.bytes, FILM)).toBe(0);
+  expect(Buffer.compare(read.bytes as Uint8Array, FILM)).toBe(0);
 
   const saved = { name: "film.mp4", mimeType: "video/mp4", title: "Sea", assetId: "saved-1", tags: ["blue"] };
   const arrived = await there.get(path, { kind: "library", asset: saved }, record);

@@ -1,7 +1,9 @@
+import { createHash, randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { readdir, readFile } from "node:fs/promises";
+import { appendFile, readdir, readFile, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { Program } from "../support/program.ts";
 
@@ -47,6 +49,43 @@ test("files that the host has got don't stay in the browser's memory", async () 
     for (let id = 0; id < 30; id += 1) await window.lumavane?.agent.fetch({ id: `${id}`, url, method: "POST", body });
   }, origin);
   expect((await memory()) - before).toBeLessThan(150_000);
+});
+
+test("a large file crosses in both directions past the memory of the host, and never in part", async () => {
+  const page = await program.page();
+  const film = randomBytes(150_000_000);
+  const path = join(program.home, "film.mp4");
+  await writeFile(path, film);
+  // As a user chooses it: only then does the browser read it from the disk.
+  await page.evaluate(() => {
+    document.body.append(Object.assign(document.createElement("input"), { type: "file", id: "film" }));
+  });
+  const devtools = await page.context().newCDPSession(page);
+  const { result } = await devtools.send("Runtime.evaluate", { expression: "document.querySelector('#film')" });
+  await devtools.send("DOM.setFileInputFiles", { files: [path], objectId: result.objectId });
+  const write = () =>
+    page.evaluate(async () => {
+      const [bytes] = document.querySelector<HTMLInputElement>("#film")?.files ?? [];
+      if (!bytes) throw new Error("Nothing was chosen");
+      return window.lumavane?.libraryAssets.write({ name: "film.mp4", mimeType: "video/mp4", title: "Film", bytes });
+    });
+
+  const before = await program.hostMemory();
+  const written = await write();
+  if (!written?.ok) throw new Error(written?.error);
+  const read = await page.evaluate(async (ref) => {
+    const reply = await window.lumavane?.libraryAssets.read({ ref });
+    const file = reply?.ok && reply.value.bytes;
+    return file instanceof Blob && [...new Uint8Array(await crypto.subtle.digest("SHA-256", await file.arrayBuffer()))];
+  }, written.value.ref);
+  const sha256 = createHash("sha256").update(film).digest();
+  expect([read, written.value.record.sha256]).toEqual([[...sha256], sha256.toString("hex")]);
+  expect((await program.hostMemory()) - before).toBeLessThan(100_000);
+
+  await appendFile(path, "It has changed since it was chosen");
+  expect(await write()).toMatchObject({ ok: false });
+  const library = join(program.home, "lumavane-workspace/library");
+  expect((await readdir(library, { recursive: true })).filter((name) => /mp4|tmp/.test(name))).toHaveLength(1);
 });
 
 test("when the connection to the host breaks, calls under way fail with a code and the next ones work", async () => {

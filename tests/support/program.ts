@@ -100,6 +100,12 @@ export class Program {
     return code;
   }
 
+  /** The most memory that the host has taken until now, in kB. */
+  async hostMemory(): Promise<number> {
+    const status = await readFile(`/proc/${this.running?.process.pid}/status`, "utf8");
+    return Number(/VmHWM:\s+(\d+)/.exec(status)?.[1]);
+  }
+
   /** Asks it to quit, as the system does when the user logs off. */
   async stop(): Promise<number | null> {
     this.running?.process.kill("SIGTERM");

@@ -49,7 +49,7 @@ async function withFile(answer: unknown): Promise<unknown> {
   const { ok, image } = fieldsOf(answer) ?? {};
   const { file, ...described } = fieldsOf(image) ?? {};
   if (!file) return answer;
-  const { bytes } = await readProjectFile(readInput(file));
+  const bytes = await readProjectFile(readInput(file));
   return { ok, image: { ...described, bytes, sizeBytes: bytes.length } };
 }
 

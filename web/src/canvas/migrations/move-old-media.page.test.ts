@@ -25,7 +25,7 @@ beforeEach(async () => {
     writes.push(input);
     const { projectId, mimeType, bytes, name } = input;
     const ref = { backend: "project-file", assetId: `a${writes.length}`, projectId, relativePath: name, revision: 1 };
-    return { ok: true, value: { ref, record: { ...ref, mimeType, bytes: bytes.length } } };
+    return { ok: true, value: { ref, record: { ...ref, mimeType, bytes: (bytes as Uint8Array).length } } };
   };
   const off = () => () => {};
   const done = async () => ({ ok: true, value: true });

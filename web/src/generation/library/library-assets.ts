@@ -3,7 +3,7 @@ import type { AssetReply, LibraryAssetRecord, LibraryAssetWriteInput } from "../
 import { getImageBlob } from "../../project/media/image-store.ts";
 import { libraryFileRef } from "../../project/media/library-files.ts";
 import { downloadRemoteMedia, getMediaBlob } from "../../project/media/media-store.ts";
-import { getCanvasAssetBlob } from "../../project/media/project-assets.ts";
+import { contentForHost, getCanvasAssetBlob } from "../../project/media/project-assets.ts";
 import type { AssetRef } from "../../types/media.ts";
 import type { AssetLibraryEntry } from "./asset-entry.ts";
 
@@ -39,7 +39,7 @@ export type SaveToLibraryOptions = Pick<
 export async function saveToLibraryAsset(blob: Blob, options: SaveToLibraryOptions): Promise<AssetLibraryEntry> {
   const bridge = library();
   const mimeType = blob.type || "application/octet-stream";
-  const bytes = new Uint8Array(await blob.arrayBuffer());
+  const bytes = await contentForHost(blob);
   const given = Object.fromEntries(Object.entries(options).filter(([, value]) => value !== undefined));
   const { record } = await unwrap(
     bridge.write({

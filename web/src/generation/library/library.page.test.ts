@@ -94,7 +94,16 @@ function playLibrary() {
       writes.push(input);
       const { title, tags = [], mimeType, bytes, createdAt = "", assetId = `l${writes.length}` } = input;
       const kind = mimeType.startsWith("text/") ? "text" : mimeType.startsWith("image/") ? "image" : "other";
-      const record = { assetId, kind, title, tags, mimeType, bytes: bytes.length, createdAt, revision: 1 };
+      const record = {
+        assetId,
+        kind,
+        title,
+        tags,
+        mimeType,
+        bytes: (bytes as Uint8Array).length,
+        createdAt,
+        revision: 1,
+      };
       assets.push(record as unknown as LibraryAssetRecord);
       emit({ type: "changed", record: record as unknown as LibraryAssetRecord });
       return { ok: true, value: { record } };

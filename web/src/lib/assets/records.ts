@@ -71,12 +71,18 @@ export interface LibraryAssetRecord {
   updatedAt: string;
 }
 
+/**
+ * From this size on, files cross between page and host as blobs, of which neither holds the bytes. Smaller ones arrive
+ * sooner as arrays.
+ */
+export const LARGE_FILE = 16_000_000;
+
 export interface ProjectAssetWriteInput {
   projectId: string;
   workspacePath: string;
   name: string;
   mimeType: string;
-  bytes: Uint8Array;
+  bytes: Uint8Array | Blob;
   source: ProjectAssetSource;
 }
 export interface ProjectAssetImportPathInput extends Omit<ProjectAssetWriteInput, "bytes"> {
@@ -105,7 +111,7 @@ export interface LibraryAssetWriteInput {
   name: string;
   mimeType: string;
   title: string;
-  bytes: Uint8Array;
+  bytes: Uint8Array | Blob;
   tags?: string[];
   source?: string;
   note?: string;
@@ -130,7 +136,7 @@ export type ProjectAssetCommit = AssetCommitResult<ProjectAssetRecord, ProjectFi
 export type LibraryAssetCommit = AssetCommitResult<LibraryAssetRecord, LibraryFileAssetRef>;
 export type AssetStatResult<Record> = { status: "ready"; record: Record } | { status: "missing" };
 export interface AssetReadResult<Record> {
-  bytes: Uint8Array;
+  bytes: Uint8Array | Blob;
   record: Record;
 }
 export interface LibraryAssetList {

@@ -4,7 +4,7 @@ import { FileUrlCache, fileBlob } from "./file-url-cache.ts";
 
 type LibraryBridge = NonNullable<Window["lumavane"]>["libraryAssets"];
 
-const files = new FileUrlCache();
+const files = new FileUrlCache<LibraryAssetRecord>();
 const listeners = new Set<(event: LibraryAssetChange) => void>();
 let followed: LibraryBridge | undefined;
 
@@ -41,12 +41,13 @@ export const libraryFileRef = ({ assetId, relativePath, revision }: LibraryAsset
   revision,
 });
 
-async function readFile(ref: LibraryFileAssetRef) {
-  const reply = await bridge()
-    ?.read({ ref })
-    .catch(() => undefined);
-  return reply?.ok ? reply.value : null;
-}
+const readFile = (ref: LibraryFileAssetRef) =>
+  files.read(ref.assetId, async () => {
+    const reply = await bridge()
+      ?.read({ ref })
+      .catch(() => undefined);
+    return reply?.ok ? reply.value : null;
+  });
 
 export async function readLibraryAssetUrl(ref: LibraryFileAssetRef, fallback = ""): Promise<string> {
   followChanges();

@@ -1,5 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { ProjectAssetChange, ProjectAssetRecord, ProjectAssetWriteInput } from "../../lib/assets/records.ts";
+import {
+  LARGE_FILE,
+  type ProjectAssetChange,
+  type ProjectAssetRecord,
+  type ProjectAssetWriteInput,
+} from "../../lib/assets/records.ts";
 import type { LumavaneBridge } from "../../lib/desktop/types.ts";
 import type { ProjectFileAssetRef } from "../../types/media.ts";
 import { useProjectStore } from "../store/project-store.ts";
@@ -28,7 +33,7 @@ const target = {
 
 /** The host's side of one project: its files by asset id. */
 function createHost() {
-  const files = new Map<string, { bytes: Uint8Array; record: ProjectAssetRecord }>();
+  const files = new Map<string, { bytes: Uint8Array | Blob; record: ProjectAssetRecord }>();
   const writes: ProjectAssetWriteInput[] = [];
   const listeners = new Set<(event: ProjectAssetChange) => void>();
   const reads = vi.fn();
@@ -46,7 +51,8 @@ function createHost() {
         writes.push(input);
         const assetId = `a${writes.length}`;
         const { mimeType, bytes } = input;
-        const record = { projectId: "p", assetId, revision: 1, mimeType, bytes: bytes.length } as ProjectAssetRecord;
+        const size = bytes instanceof Blob ? bytes.size : bytes.length;
+        const record = { projectId: "p", assetId, revision: 1, mimeType, bytes: size } as ProjectAssetRecord;
         files.set(assetId, { bytes, record });
         return { ok: true, value: { record, ref: refOf(record) } };
       },
@@ -78,6 +84,7 @@ beforeEach(() => {
   useProjectStore.setState({ projects: [project as never] });
 });
 afterEach(() => {
+  forgetProjectFiles("p");
   delete window.lumavane;
   useProjectStore.setState({ projects: [] });
 });
@@ -102,6 +109,18 @@ test("a project gets its folder before the first file, and later files go where 
     name: "cube.glb",
     mimeType: "model/gltf-binary",
   });
+});
+
+test("the page holds no large file; of the user's own it shows the copy that the host has made", async () => {
+  const film = new Uint8Array(LARGE_FILE);
+  const chosen = await storeCanvasModelFile(new File([film], "cube.glb"), target);
+  expect(host.writes[0]?.bytes).toBeInstanceOf(Blob);
+  expect(host.reads).toHaveBeenCalledTimes(1);
+  expect((await (await fetch(chosen.url)).blob()).size).toBe(film.length);
+  await storeCanvasMedia(new Blob([film], { type: "application/x-film" }), target);
+  await storeCanvasModelFile(new File([film.subarray(1)], "cube.glb"), target);
+  expect(host.writes.map(({ bytes }) => bytes instanceof Blob)).toEqual([true, true, false]);
+  expect(host.reads).toHaveBeenCalledTimes(1);
 });
 
 test("a file is read once, again after a change, and not at all while it is missing", async () => {
@@ -139,6 +158,13 @@ test("a file is read once, again after a change, and not at all while it is miss
   host.emit({ type: "changed", record });
   expect(await contentOf(await slow)).toBe("newest");
 
+  // The player and the cover of a film need it at the same time.
+  host.emit({ type: "changed", record });
+  host.reads.mockClear();
+  const [player, cover] = await Promise.all([resolveCanvasAssetUrl(ref), getCanvasAssetBlob(ref)]);
+  expect([await contentOf(player), await cover?.text()]).toEqual(["newest", "newest"]);
+  expect(host.reads).toHaveBeenCalledTimes(1);
+
   // Nobody told of this change: the project's folder wasn't watched.
   put("unseen");
   expect(await contentOf(await resolveCanvasAssetUrl(ref))).toBe("newest");
@@ -148,7 +174,7 @@ test("a file is read once, again after a change, and not at all while it is miss
   expect(await contentOf(await resolveCanvasAssetUrl(ref))).toBe("unseen");
   off();
   host.emit({ type: "missing", ref });
-  expect(heard).toEqual(["changed", "missing", "changed", "changed"]);
+  expect(heard).toEqual(["changed", "missing", "changed", "changed", "changed"]);
 });
 
 test("what the host refuses is told, and what can't be read gives the fallback", async () => {

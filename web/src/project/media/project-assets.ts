@@ -1,8 +1,9 @@
-import type {
-  ProjectAssetCommit,
-  ProjectAssetKind,
-  ProjectAssetRestoreInput,
-  ProjectAssetSource,
+import {
+  LARGE_FILE,
+  type ProjectAssetCommit,
+  type ProjectAssetKind,
+  type ProjectAssetRestoreInput,
+  type ProjectAssetSource,
 } from "../../lib/assets/records.ts";
 import { randomId } from "../../lib/ids.ts";
 import type { Size } from "../../types/canvas.ts";
@@ -85,10 +86,14 @@ function fileName(mimeType: string): string {
   return `asset-${randomId(8)}.${extension || "bin"}`;
 }
 
+/** What the host gets of a file. */
+export const contentForHost = async (blob: Blob): Promise<Uint8Array | Blob> =>
+  blob.size < LARGE_FILE ? new Uint8Array(await blob.arrayBuffer()) : blob;
+
 async function writeAsset(blob: Blob, target: CanvasAssetTarget): Promise<ProjectAssetCommit & { url: string }> {
   const bridge = projectBridge();
   if (!bridge) throw new Error(UNAVAILABLE);
-  const bytes = new Uint8Array(await blob.arrayBuffer());
+  const bytes = await contentForHost(blob);
   const workspace = await ensureProjectAssetWorkspace(target);
   if (!workspace.ok) throw new Error(workspace.error || UNAVAILABLE);
   const { projectId, canvasId, nodeId, source } = target;
@@ -106,9 +111,10 @@ async function writeAsset(blob: Blob, target: CanvasAssetTarget): Promise<Projec
     },
   });
   if (!reply.ok) throw new Error(reply.error);
+  const { record, ref } = reply.value;
   // The user's own file can change or go; what the page has made needn't be copied.
-  const content = blob instanceof File ? bytes : blob;
-  return { ...reply.value, url: cacheProjectFile(reply.value.record, content) };
+  const copied = blob instanceof File && bytes === blob ? await readProjectFileUrl(ref, "") : "";
+  return { record, ref, url: copied || cacheProjectFile(record, blob instanceof File ? bytes : blob) };
 }
 
 const written = ({ record, ref, url }: ProjectAssetCommit & { url: string }): StoredCanvasMedia => ({

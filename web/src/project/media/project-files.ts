@@ -7,7 +7,7 @@ import { readKeptFile } from "./kept-files.ts";
 type ProjectBridge = NonNullable<Window["lumavane"]>["projectAssets"];
 type AssetId = Pick<ProjectFileAssetRef, "projectId" | "assetId">;
 
-const files = new FileUrlCache();
+const files = new FileUrlCache<ProjectAssetRecord>();
 /** Whoever follows a file, by its key. */
 const followers = new Map<string, Set<(event: ProjectAssetChange) => void>>();
 let followed: ProjectBridge | undefined;
@@ -87,12 +87,13 @@ export const dropProjectFileUrl = (ref: AssetId): void => files.changed(keyOf(re
 export const forgetProjectFiles = (projectId: string): void =>
   files.forget((key) => key.startsWith(keyOf({ projectId, assetId: "" })));
 
-/** A file as it is now, as bytes: whoever needs it once needn't keep a blob of it. */
-export async function readProjectFile(ref: ProjectFileAssetRef): Promise<AssetReadResult<ProjectAssetRecord> | null> {
-  if (!projectBridge()) {
-    const kept = await readKeptFile(ref);
-    return kept && { ...kept, bytes: new Uint8Array(await kept.bytes.arrayBuffer()) };
-  }
+/** A file as it is now. The browser keeps the large ones: whoever shows or sends a film needs none of its bytes. */
+export function readProjectFile(ref: ProjectFileAssetRef): Promise<AssetReadResult<ProjectAssetRecord> | null> {
+  followChanges();
+  return files.read(keyOf(ref), () => (projectBridge() ? readFromHost(ref) : readKeptFile(ref)));
+}
+
+async function readFromHost(ref: ProjectFileAssetRef): Promise<AssetReadResult<ProjectAssetRecord> | null> {
   const workspacePath = recordedWorkspace(ref.projectId) ?? leftFolders.get(ref.projectId);
   if (!workspacePath) return null;
   const reply = await projectBridge()
@@ -101,18 +102,15 @@ export async function readProjectFile(ref: ProjectFileAssetRef): Promise<AssetRe
   return reply?.ok ? reply.value : null;
 }
 
-/** Showing or sending a film needs none of its bytes in memory where it lies in the page's database. */
-const readContent = (ref: ProjectFileAssetRef) => (projectBridge() ? readProjectFile(ref) : readKeptFile(ref));
-
 export async function readProjectFileUrl(ref: ProjectFileAssetRef, fallback: string): Promise<string> {
   followChanges();
-  return files.resolve(keyOf(ref), fallback, () => readContent(ref));
+  return files.resolve(keyOf(ref), fallback, () => readProjectFile(ref));
 }
 
 export async function readSyncedProjectAsset(
   ref: ProjectFileAssetRef,
 ): Promise<{ blob: Blob; record: ProjectAssetRecord } | null> {
-  const content = await readContent(ref);
+  const content = await readProjectFile(ref);
   return content && { blob: fileBlob(content), record: content.record };
 }
 

@@ -1,4 +1,5 @@
 import type { LibraryAssetRecord } from "../../lib/assets/records.ts";
+import { fileBlob } from "../../project/media/file-url-cache.ts";
 import { libraryFileRef } from "../../project/media/library-files.ts";
 import { downloadRemoteMedia } from "../../project/media/remote-download.ts";
 import type { Arrival, SyncDomain } from "../contract.ts";
@@ -34,7 +35,12 @@ export function libraryAssets(bridge: LibraryBridge): SyncDomain {
     // Somebody may have deleted the file by hand.
     if (!reply.ok) return [];
     try {
-      return [assetOfRecord(record, new TextDecoder("utf-8", { fatal: true }).decode(reply.value.bytes))];
+      return [
+        assetOfRecord(
+          record,
+          new TextDecoder("utf-8", { fatal: true }).decode(await fileBlob(reply.value).arrayBuffer()),
+        ),
+      ];
     } catch {
       // Of another encoding, it can only travel as the file that it is.
       return [assetOfRecord(record)];

@@ -35,7 +35,7 @@ function createHost() {
   const projectAssets = {
     write: vi.fn(async ({ workspacePath, projectId, bytes }: ProjectAssetWriteInput) => ({
       ok: true,
-      value: put(workspacePath, projectId, bytes),
+      value: put(workspacePath, projectId, bytes as Uint8Array),
     })),
     async read({ workspacePath, ref }: { workspacePath: string; ref: ProjectFileAssetRef }) {
       const value = files.get(`${workspacePath}/${ref.assetId}`);
