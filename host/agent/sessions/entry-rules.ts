@@ -134,7 +134,7 @@ export class SessionLines {
       return JSON.parse(line);
     } catch {
       // A power cut took the end of an entry, so that none after it names it: the conversation goes on without it.
-      if (this.header && line.startsWith('{"type":"')) return undefined;
+      if (this.header && line.startsWith('{"type":"') && !line.endsWith("}")) return undefined;
       throw new Error(`line ${this.#count} is not valid JSON`);
     }
   }
