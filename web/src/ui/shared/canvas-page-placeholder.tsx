@@ -3,7 +3,11 @@ const BUTTONS = ["select", "image", "text", "video", "audio", "add", "more"];
 
 /** Stands where a canvas is about to appear. */
 export const CanvasPagePlaceholder = () => (
-  <div aria-hidden data-slot="canvas-placeholder" className="relative size-full overflow-hidden bg-background">
+  <div
+    aria-hidden
+    data-slot="canvas-placeholder"
+    className="@container relative size-full overflow-hidden bg-background"
+  >
     <div
       className="absolute inset-0 opacity-60"
       style={{
@@ -16,7 +20,8 @@ export const CanvasPagePlaceholder = () => (
         <span key={name} className="size-9 rounded-xl bg-item-hover" />
       ))}
     </div>
-    <div className={`${GHOST} bottom-16 left-4 h-40 w-60`} />
-    <div className={`${GHOST} bottom-4 left-4 h-9 w-65`} />
+    {/* Beside the agent in a small window they would lie under the bar. */}
+    <div className={`${GHOST} @max-4xl:hidden bottom-16 left-4 h-40 w-60`} />
+    <div className={`${GHOST} @max-4xl:hidden bottom-4 left-4 h-9 w-65`} />
   </div>
 );
