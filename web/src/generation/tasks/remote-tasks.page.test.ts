@@ -20,7 +20,7 @@ import { storeTaskResult } from "./store-result.ts";
 import { TaskDesk } from "./task-desk.ts";
 import { createTaskStore } from "./task-store.ts";
 
-const SPEED = 200;
+const SPEED = 100;
 const DAY = 24 * 60 * 60_000;
 
 beforeAll(async () => {
