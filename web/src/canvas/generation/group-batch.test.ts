@@ -13,8 +13,9 @@ afterAll(() => {
   vi.unstubAllGlobals();
 });
 
-async function startFilms(models: Record<string, string>, refused = "") {
+async function startFilms(models: Record<string, string>, refused = "", recovers = false) {
   const canvas = new TestCanvas();
+  canvas.recovers = recovers;
   const channels = canvas.config.channels.map((one) => (one.id === "s" ? { ...one, apiKey: "" } : one));
   canvas.config = { ...canvas.config, channels };
   canvas.add("group", "group");
@@ -28,13 +29,19 @@ async function startFilms(models: Record<string, string>, refused = "") {
   return canvas;
 }
 
-test("only the films that are being made count as started", async () => {
+test("only the films that are being made count as started, and one that waits at its service is only fetched", async () => {
   const fal = "f::fal-ai/veo3.1";
   const canvas = await startFilms({ refused: fal, made: fal, keyless: "s::film-script", done: fal }, "no credit");
   expect([canvas.tasks.length, canvas.settingsOpened]).toEqual([2, 1]);
   expect(canvas.notices).toEqual([
     expect.stringContaining("no credit"),
     "Started 1 video generations, skipped 1 with finished clips",
+  ]);
+
+  const waiting = await startFilms({ made: fal }, "", true);
+  expect([waiting.tasks.length, waiting.notices]).toEqual([
+    0,
+    ["Started 1 video generations, skipped 0 with finished clips"],
   ]);
   const none = await startFilms({ keyless: "s::film-script" });
   expect(none.notices).toEqual([]);

@@ -2,9 +2,9 @@ import type { CanvasNode } from "../../types/canvas.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
 import { generateFromNode } from "./generate-node.ts";
 import { promptToSendAgain } from "./prompt-text.ts";
-import { findNode, type StartedRun } from "./run.ts";
+import { errorText, findNode, type StartedRun } from "./run.ts";
 import { waitsForFrame } from "./script/ready-frame.ts";
-import type { GenerationServices } from "./services.ts";
+import { type GenerationServices, generationServices } from "./services.ts";
 
 /** Services take a few films at a time more kindly than all at once. */
 const PAUSE_MS = 800;
@@ -28,8 +28,18 @@ export function planGroupBatch(members: readonly CanvasNode[]): GroupBatch {
   };
 }
 
+/** A film may wait at its service, or have been ordered without an answer: made anew, it would be paid twice. */
+async function startFilm(host: CanvasHost, film: CanvasNode, services: GenerationServices): Promise<boolean> {
+  try {
+    return (await services.retryNodeRemoteTask(film, host)) || (await makeFilm(host, film, services));
+  } catch (error) {
+    host.notify("error", errorText(host, error));
+    return false;
+  }
+}
+
 /** Resolves once it is clear whether the film is being made: a setting may be missing, or its service refuse it. */
-function startFilm(host: CanvasHost, { id, metadata }: CanvasNode, services?: GenerationServices): Promise<boolean> {
+function makeFilm(host: CanvasHost, { id, metadata }: CanvasNode, services: GenerationServices): Promise<boolean> {
   return new Promise((resolve) => {
     let filmId = "";
     const onStarted = ({ nodeId, taskIds }: StartedRun) => {
@@ -44,7 +54,11 @@ function startFilm(host: CanvasHost, { id, metadata }: CanvasNode, services?: Ge
   });
 }
 
-export async function startGroupBatch(host: CanvasHost, groupId: string, services?: GenerationServices): Promise<void> {
+export async function startGroupBatch(
+  host: CanvasHost,
+  groupId: string,
+  services: GenerationServices = generationServices,
+): Promise<void> {
   const nodes = host.getNodes();
   const { start: open, skipped } = planGroupBatch(nodes.filter(({ metadata }) => metadata.groupId === groupId));
   if (open.length === 0) {

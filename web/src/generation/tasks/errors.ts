@@ -69,6 +69,9 @@ export const isSignedOut = (error: unknown): boolean => hasCode(error, SIGNED_OU
 /** The service doesn't know what it was asked for, or not any more. */
 export const isUnknownThere = (error: unknown): boolean => [404, 410].includes(answeredStatus(error) ?? 0);
 
+/** The address of a result leads nowhere any more; storage services refuse those that have run out. */
+export const isGoneThere = (error: unknown): boolean => [403, 404, 410].includes(answeredStatus(error) ?? 0);
+
 export const isPendingSubmission = (error: unknown): error is PendingSubmissionError =>
   record(error).idempotencyPending === true;
 

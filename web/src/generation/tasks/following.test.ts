@@ -4,7 +4,7 @@ import type { CanvasNode } from "../../types/canvas.ts";
 import { useAiSourceStore } from "../sources/ai-source-store.ts";
 import { retryNodeTask, stopNodeTasks } from "./controls.ts";
 import { findNodeRemoteTask } from "./node-task.ts";
-import { MINUTE, openPage, PlayedWorld } from "./played-day.ts";
+import { capabilityAt, MINUTE, openPage, PlayedWorld } from "./played-day.ts";
 
 const SECOND = 1_000;
 
@@ -18,10 +18,10 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** One film that never gets done by itself, and the seconds at which the service was asked for it. */
-async function follow() {
+/** One film, or a sound, that never gets done by itself, and the seconds at which the service was asked for it. */
+async function follow(index = 1, adapterId = "fal.video") {
   const frame = { title: "", position: { x: 0, y: 0 }, width: 1, height: 1 };
-  const film: CanvasNode = { id: "film", type: "video", ...frame, metadata: {} };
+  const film: CanvasNode = { id: "film", type: capabilityAt(index), ...frame, metadata: {} };
   const canvas = { ...createCanvasRecord("a"), id: "canvas", nodes: [film] };
   const world = new PlayedWorld(1, [{ ...createProjectRecord("first"), id: "first", canvases: [canvas] }]);
   world.faults = 0;
@@ -29,7 +29,7 @@ async function follow() {
   const began = world.clock.now();
   const asked: number[] = [];
   const answers: (() => Promise<unknown>)[] = [];
-  const adapter = page.desk.services.getAdapter("fal.video");
+  const adapter = page.desk.services.getAdapter(adapterId);
   if (adapter?.execution !== "remote_task") throw new Error("missing adapter");
   vi.spyOn(adapter, "query").mockImplementation(async () => {
     asked.push((world.clock.now() - began) / SECOND);
@@ -37,7 +37,7 @@ async function follow() {
     return { status: "pending", phase: "running" };
   });
   const node = () => page.projects.getState().findCanvas("canvas")?.canvas.nodes[0] as CanvasNode;
-  return { world, page, asked, answers, node, start: () => page.generate(1, "canvas", film) };
+  return { world, page, asked, answers, node, start: () => page.generate(index, "canvas", film) };
 }
 
 const lost = async () => {
@@ -74,6 +74,22 @@ test("the last look before the deadline is followed by the deadline itself", asy
   expect([asked, findNodeRemoteTask(node())?.status]).toEqual([[0, 15, 30], "pending"]);
   await world.clock.pass(SECOND);
   expect([asked.length, findNodeRemoteTask(node())?.status]).toEqual([3, "timed_out"]);
+});
+
+test("a sound that was lost on its way is asked for once more before another one is paid", async () => {
+  const { world, page, asked, answers, node, start } = await follow(9, "hiapi.speech");
+  const refuse = async () => {
+    throw new Error("refused");
+  };
+  const retry = () => retryNodeTask({ desk: page.desk, runner: page.runner }, node(), "canvas");
+  answers.push(refuse, refuse);
+  await start();
+  await world.clock.pass(SECOND);
+  expect(await retry()).toBe(true);
+  await world.clock.pass(SECOND);
+  expect([asked.length, findNodeRemoteTask(node())?.status]).toEqual([2, "failed"]);
+  expect(await retry()).toBe(false);
+  expect(world.submissions).toHaveLength(1);
 });
 
 test("an end that can't be kept is tried until it is, and nothing else happens to the task meanwhile", async () => {

@@ -2,7 +2,7 @@ import type { CanvasNode, ImageItem } from "../../types/canvas.ts";
 import type { NodeRemoteTaskSummary, RemoteMediaTask } from "../../types/remote-task.ts";
 import { type MessageKey, translate } from "../../ui/i18n/runtime.ts";
 
-/** Adapters whose finished pictures can be asked for again. */
+/** Adapters whose finished pictures can be asked for as often as one likes. */
 const REFETCHABLE_IMAGES = ["fal.image", "lumavane.managed-image", "hiapi.image"];
 
 const itemOf = ({ metadata }: CanvasNode, itemId = metadata.primaryImageId): ImageItem | undefined =>
@@ -19,11 +19,16 @@ export const getNodeRemoteTask = (node: CanvasNode): { task?: NodeRemoteTaskSumm
   errorDetails: itemOf(node)?.errorDetails ?? node.metadata.errorDetails,
 });
 
-/** Whether the service can be asked for this result again. Without the task's id there is nothing to ask for. */
-export const isRefetchable = ({ capability, adapterId, remoteTaskId, hasNoResult }: RemoteMediaTask): boolean =>
-  remoteTaskId !== undefined &&
-  !hasNoResult &&
-  (capability === "video" || (capability === "image" && REFETCHABLE_IMAGES.includes(adapterId ?? "")));
+/** Whether its service keeps the result for whoever comes late. */
+export const isKeptThere = ({ capability, adapterId }: RemoteMediaTask): boolean =>
+  capability === "video" || (capability === "image" && REFETCHABLE_IMAGES.includes(adapterId ?? ""));
+
+/**
+ * Whether the service is to be asked for this result again. Without the task's id there is nothing to ask for. Where
+ * results may be gone soon it is asked once: what is there needn't be paid again, and what isn't can be made anew.
+ */
+export const isRefetchable = (task: RemoteMediaTask): boolean =>
+  task.remoteTaskId !== undefined && !task.hasNoResult && (isKeptThere(task) || task.queryRetryStartedAt === undefined);
 
 /** Whether a retry fetches the result that exists already, instead of paying for another one. */
 export function canRetryRemoteTask(node: CanvasNode, tasks: readonly RemoteMediaTask[], itemId?: string): boolean {

@@ -9,6 +9,7 @@ import { atTime, pause, raceAbort } from "./clock.ts";
 import {
   formatGenerationError,
   isCloudAway,
+  isGoneThere,
   isNetworkFailure,
   isRetryableStatus,
   isSignedOut,
@@ -16,7 +17,7 @@ import {
   messageOf,
   TemporaryDeliveryError,
 } from "./errors.ts";
-import { isRefetchable } from "./node-task.ts";
+import { isKeptThere } from "./node-task.ts";
 import { freshDeadline, NODE_GONE, type TaskPatch } from "./record.ts";
 import { backoff, REMOTE_TASK_BACKOFF_MS } from "./submission.ts";
 import type { TaskDesk } from "./task-desk.ts";
@@ -29,7 +30,7 @@ const ANSWER_TIMEOUT_MS = 2 * 60_000;
 /** How long to wait until the next look at the task; nothing when there is nothing left to do. */
 type Next = number | undefined;
 
-/** A result that can't be fetched again later is asked for once more when its time is over: the machine may have slept. */
+/** A result that may be gone soon is asked for once more when its time is over: the machine may have slept. */
 const LATE_LOOKS = 5;
 const LATE_LOOK_MS = 60_000;
 
@@ -99,7 +100,7 @@ export class TaskRun {
       return this.#end(this.#desk.unknownSubmission(task.id));
     }
     if (now >= task.deadlineAt) {
-      if (isRefetchable(task) || this.#lateLooks === LATE_LOOKS) return this.#end({ status: "timed_out" });
+      if (isKeptThere(task) || this.#lateLooks === LATE_LOOKS) return this.#end({ status: "timed_out" });
       this.#lateLooks += 1;
     }
     const query = prepareQuery(services, task, task.remoteTaskId);
@@ -236,7 +237,8 @@ export class TaskRun {
           if (signal.aborted) return this.#cutOff();
           const text = formatGenerationError(error);
           const isFinal = !(error instanceof TemporaryDeliveryError) || attempt === REMOTE_TASK_BACKOFF_MS.length;
-          if (isFinal) return this.#end({ status: "failed", error: text });
+          const hasNoResult = task.queryRetryStartedAt !== undefined && isGoneThere(error);
+          if (isFinal) return this.#end({ status: "failed", error: text, hasNoResult });
           await this.#tell({ status: "waiting_network", error: text });
         }
         await pause(this.#desk.services.clock, backoff(attempt), signal);
