@@ -2,10 +2,10 @@ import { translate } from "../../ui/i18n/runtime.ts";
 import { assertMinimaxAnswer, MINIMAX_PATHS, minimaxFailure, minimaxHeaders } from "../protocols/minimax.ts";
 import { minimaxUrl } from "../protocols/service-urls.ts";
 import { RequestError } from "../shared/errors.ts";
-import { record, textOf } from "../shared/json.ts";
+import { idOf, record, textOf } from "../shared/json.ts";
 import type { AdapterContext, RemoteMediaAdapter, RemoteQueryResult } from "./contract.ts";
 import { minimaxVideoApiVersion, minimaxVideoBody } from "./minimax-video-body.ts";
-import { askService, failed, failedForGood, finishedFilm, idOf, pending, type TaskQuestion } from "./task-request.ts";
+import { askService, failed, failedForGood, finishedFilm, pending, type TaskQuestion } from "./task-request.ts";
 
 const NO_ADDRESS = "MiniMax did not return a video download URL";
 const FAILED = "MiniMax video generation failed";

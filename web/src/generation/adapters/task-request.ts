@@ -2,7 +2,6 @@ import type { AxiosRequestConfig } from "axios";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { toRequestError } from "../shared/errors.ts";
 import { sendRequest } from "../shared/http.ts";
-import { textOf } from "../shared/json.ts";
 import type { AdapterQueryContext, RemoteQueryResult } from "./contract.ts";
 
 /**
@@ -16,9 +15,6 @@ export async function askService(request: AxiosRequestConfig & { signal?: AbortS
     throw toRequestError(error, translate("apiErrors.requestFailed"), request.signal);
   }
 }
-
-/** Services, and the scripts that speak with them, tell the ids of their tasks as texts or as numbers. */
-export const idOf = (value: unknown): string => (typeof value === "number" ? String(value) : textOf(value));
 
 export const failed = (error: string): RemoteQueryResult => ({ status: "failed", error });
 /** The service says that the task has failed, and not only that it can't be read. */

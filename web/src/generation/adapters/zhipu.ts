@@ -1,6 +1,6 @@
 import { missingIn, RequestError } from "../shared/errors.ts";
 import { bearer, JSON_TYPE } from "../shared/http.ts";
-import { list, record, textOf } from "../shared/json.ts";
+import { idOf, list, record, textOf } from "../shared/json.ts";
 import type { AdapterContext, RemoteMediaAdapter, RemoteQueryResult } from "./contract.ts";
 import { askService, failed, failedForGood, finishedFilm, pending } from "./task-request.ts";
 
@@ -116,7 +116,7 @@ function zhipu(
       const headers = { ...bearer(config.apiKey), ...JSON_TYPE };
       const answer = record(await askService({ method: "post", url, headers, data: bodyOf(context), signal }));
       if (answer.error) throw new RequestError(messageOf(answer, `Zhipu ${modality} submission failed`));
-      const taskId = textOf(answer.id);
+      const taskId = idOf(answer.id);
       const article = modality === "image" ? "an" : "a";
       if (!taskId) throw missingIn(answer, `Zhipu did not return ${article} ${modality} task ID`);
       return { taskId };

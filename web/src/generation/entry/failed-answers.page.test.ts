@@ -3,6 +3,7 @@ import type { ModelCapability } from "../../types/ai-config.ts";
 import { taskUser } from "../adapters/task-user.ts";
 import type { ChannelInput } from "../config/channels.ts";
 import { standInUser } from "../shared/stand-ins.ts";
+import { isNetworkFailure } from "../tasks/errors.ts";
 import { fetchChannelModels } from "./list-models.ts";
 import { requestAudioGeneration } from "./request-audio.ts";
 import { requestGeneration } from "./request-images.ts";
@@ -51,4 +52,18 @@ test.each<[string, Parameters<typeof taskUser>[2]]>([
     const failure = await user.submit().catch((error: Error) => error.message);
     expect.soft(failure, JSON.stringify(body)).toBe(SAID);
   }
+});
+
+test("a page where one signs in to the network is no answer: a task is asked for again, an order has failed", async () => {
+  const page = { headers: { "content-type": "text/html" }, body: "<!doctype html><title>Wi-Fi</title><p>Sign in" };
+  const films = taskUser("portal-film", "sora-2", {});
+  await films.answerNext(page);
+  const lost = await films.query("film-1").catch((error: unknown) => error);
+  expect([isNetworkFailure(lost), String(lost)]).toEqual([true, expect.stringContaining("Sign in")]);
+  await films.answerNext(page);
+  const refused = await films.submit().catch((error: unknown) => error);
+  expect([isNetworkFailure(refused), String(refused)]).toEqual([false, expect.stringContaining("Sign in")]);
+  const asking = standInUser("portal-text");
+  await asking.answerNext(page);
+  await expect(text(asking.config({ name: "gpt-5.5", capability: "text" }))).rejects.toThrow("Sign in");
 });

@@ -32,6 +32,8 @@ test("Gemini's list is read page by page, without the prefix of its names", asyn
 test("what is no list fails as one", async () => {
   const { user, channel } = channelOf("models-3");
   await user.answerNext({ headers: { "content-type": "text/html" }, body: "<!doctype html><p>Welcome" });
+  await expect(fetchChannelModels(channel)).rejects.toThrow("Welcome");
+  await user.answerNext({ body: { hello: "Welcome" } });
   await expect(fetchChannelModels(channel)).rejects.toThrow(translate("apiErrors.modelReadFailed"));
   await user.answerNext({ status: 404 });
   await expect(fetchChannelModels(channel)).rejects.toThrow(translate("apiErrors.notFound"));

@@ -1,13 +1,13 @@
 import { loadImageMeta, uploadImage } from "../../project/media/image-store.ts";
 import { uploadMedia } from "../../project/media/media-store.ts";
 import { type CanvasAssetTarget, storeCanvasImage, storeCanvasMedia } from "../../project/media/project-assets.ts";
-import { downloadRemoteMedia, fetchImageBlob, ImageResponseError } from "../../project/media/remote-download.ts";
+import { DownloadStatusError, IMAGE_TIMEOUT } from "../../project/media/remote-download.ts";
 import type { StoredMedia } from "../../types/media.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { audioMimeType } from "../config/audio-options.ts";
 import type { VideoResult } from "../scripts/script-answers.ts";
 import { RequestError } from "../shared/errors.ts";
-import { assertNoJsonBody } from "../shared/media-answer.ts";
+import { assertNoJsonBody, downloadResult } from "../shared/media-answer.ts";
 
 const sourceOf = (video: VideoResult): Blob | string => {
   const source = "blob" in video ? video.blob : video.url;
@@ -40,7 +40,7 @@ const typedAs = (kind: "image" | "video" | "audio", blob: Blob, mimeType: string
   blob.type.startsWith(`${kind}/`) ? blob : new Blob([blob], { type: mimeType });
 
 async function readPicture(address: string): Promise<Blob> {
-  const picture = await fetchImageBlob(address);
+  const picture = await downloadResult(address, AbortSignal.timeout(IMAGE_TIMEOUT));
   await assertNoJsonBody(picture, translate("common.imageReadFailed"));
   return typedAs("image", picture, "image/png");
 }
@@ -51,7 +51,8 @@ export async function storeGeneratedImage(image: string, target?: CanvasAssetTar
     try {
       picture = await readPicture(image);
     } catch (error) {
-      if (error instanceof ImageResponseError || error instanceof RequestError) throw error;
+      if (error instanceof DownloadStatusError) throw new RequestError(translate("common.imageReadFailed"));
+      if (error instanceof RequestError) throw error;
       // It is paid for, and most addresses that nobody may read can still be shown.
       return { url: image, storageKey: "", ...(await loadImageMeta(image)), bytes: 0, mimeType: "" };
     }
@@ -64,7 +65,7 @@ export async function storeGeneratedImage(image: string, target?: CanvasAssetTar
 }
 
 async function readFilm(source: Blob | string): Promise<Blob> {
-  const film = source instanceof Blob ? source : await downloadRemoteMedia(source);
+  const film = source instanceof Blob ? source : await downloadResult(source);
   await assertNoJsonBody(film, translate("apiErrors.videoDownloadFailed"));
   return film;
 }

@@ -1,8 +1,11 @@
+import { assertNoPage } from "../shared/errors.ts";
 import { readEventStream } from "../shared/event-stream.ts";
 
 /** The parts of an answer as they arrive. Some services ignore the wish for a stream and send one plain body. */
 export async function* readAnswer(response: Response): AsyncGenerator<unknown[]> {
-  const plain = /\bjson\b/i.test(response.headers.get("content-type") ?? "");
+  const type = response.headers.get("content-type") ?? "";
+  if (/\bhtml\b/i.test(type)) assertNoPage(await response.text(), { isOrder: true });
+  const plain = /\bjson\b/i.test(type);
   if (response.body && !plain) {
     yield* readEventStream(response.body);
     return;

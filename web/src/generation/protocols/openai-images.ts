@@ -63,7 +63,7 @@ async function send(config: AiConfig, request: ImageRequest): Promise<unknown> {
 export async function requestOpenAIImages(config: AiConfig, request: ImageRequest): Promise<ImageResult[]> {
   try {
     if (!usesPlan(config, "image")) await assertAiSourceAvailable("image");
-    return readImageResponse(await send(config, request));
+    return readImageResponse(await send(config, request), config.baseUrl);
   } catch (error) {
     throw toRequestError(error, translate("apiErrors.requestFailed"), request.signal);
   }

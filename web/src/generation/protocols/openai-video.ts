@@ -3,6 +3,7 @@ import { translate } from "../../ui/i18n/runtime.ts";
 import { buildV1Url } from "../config/model-config.ts";
 import { adapterReference, referenceFile } from "../references/reference-files.ts";
 import {
+  isGoodCode,
   missingIn,
   normalizeVideoRequestError,
   providerErrorMessage,
@@ -11,7 +12,7 @@ import {
   toRequestError,
 } from "../shared/errors.ts";
 import { bearer, sendRequest } from "../shared/http.ts";
-import { record, textOf } from "../shared/json.ts";
+import { idOf, record, textOf } from "../shared/json.ts";
 import { assertNoJsonBody } from "../shared/media-answer.ts";
 import { clampVideoSeconds, videoResolutionName, videoSizeFromRatio } from "./video-settings.ts";
 
@@ -22,10 +23,10 @@ function readTask(answer: unknown): Record<string, unknown> {
   const body = record(answer);
   const { code, data } = body;
   const isWrapped = code !== undefined && code !== null;
-  if (isWrapped && code !== 0 && code !== "0") {
+  if (isWrapped && !isGoodCode(code)) {
     throw new RequestError(providerErrorMessage(body) || textOf(body.message) || translate("apiErrors.requestFailed"));
   }
-  const task = record(isWrapped ? data : answer);
+  const task = record(isWrapped ? (data ?? (body.id && body)) : answer);
   if (Object.keys(task).length === 0) throw new RequestError(translate("apiErrors.noVideoTask"));
   return task;
 }
@@ -61,7 +62,7 @@ export async function createOpenAIVideo(config: AiConfig, request: VideoRequest)
     const url = buildV1Url(config.baseUrl, "/videos");
     const data = await taskForm(config, request);
     const task = readTask(await sendRequest({ method: "post", url, headers: bearer(config.apiKey), data, signal }));
-    const id = typeof task.id === "number" ? String(task.id) : textOf(task.id);
+    const id = idOf(task.id) || idOf(task.task_id);
     if (!id) throw missingIn(task, translate("apiErrors.noVideoTaskId"));
     return id;
   } catch (error) {

@@ -94,6 +94,17 @@ export function isAbort(error: unknown): boolean {
 const isConnectionFailure = (error: Error) =>
   error instanceof TypeError && /failed to fetch|network error|load failed/i.test(error.message);
 
+const pageError = (html: string): string => translate("apiErrors.htmlError", { preview: visibleText(html) });
+
+/**
+ * Refuses a web page that stands in place of an answer: the address leads to the service's site, or to where one signs
+ * in to the network. What was only asked for may be asked again later, as after a lost connection.
+ */
+export function assertNoPage(answer: unknown, { isOrder = false } = {}): void {
+  if (typeof answer !== "string" || !isHtml(answer)) return;
+  throw new RequestError(pageError(answer), isOrder ? {} : { code: "ERR_NETWORK" });
+}
+
 type HttpText = (error: AxiosError, fallback: string) => string;
 
 function describe(error: unknown, fallback: string, httpText: HttpText): string {
@@ -105,7 +116,7 @@ function describe(error: unknown, fallback: string, httpText: HttpText): string 
   if (!(error instanceof Error)) return fallback;
   const { message } = error;
   if (isConnectionFailure(error)) return translate("apiErrors.requestFailed");
-  if (isHtml(message)) return translate("apiErrors.htmlError", { preview: visibleText(message) });
+  if (isHtml(message)) return pageError(message);
   return extractProviderMessage(message) || message;
 }
 
@@ -136,7 +147,7 @@ export async function readErrorResponse(response: Response, fallback: string): P
   return (body === undefined ? text.slice(0, 300) : providerErrorMessage(body)) || byStatus();
 }
 
-const isGoodCode = (code: unknown) =>
+export const isGoodCode = (code: unknown) =>
   code === undefined || code === null || /^(?:0|200|ok|success)$/i.test(String(code));
 
 /** What an answer tells of a failure although its status says that all is well; else an empty text. */
@@ -152,7 +163,7 @@ export const missingIn = (answer: unknown, fallback: string): RequestError =>
 
 export function assertResponsesPayload(body: unknown): void {
   const { code } = record(body);
-  if (typeof code === "number" && code !== 0) {
+  if (typeof code === "number" && !isGoodCode(code)) {
     throw new RequestError(extractProviderMessage(body) || translate("apiErrors.requestFailed"));
   }
   const failure = toldFailure(body);

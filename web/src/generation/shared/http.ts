@@ -1,4 +1,5 @@
 import axios, { AxiosError, AxiosHeaders, type AxiosRequestConfig, CanceledError, isAxiosError } from "axios";
+import { assertNoPage } from "./errors.ts";
 import { sendOnce } from "./send-once.ts";
 import { noteKey, withoutKeys } from "./sent-keys.ts";
 
@@ -26,9 +27,11 @@ async function withoutRequest(error: unknown): Promise<unknown> {
 
 /** Sends one request from the page and answers with the body. */
 export async function sendRequest<T = unknown>(request: AxiosRequestConfig): Promise<T> {
-  const adapter = request.method?.toLowerCase() === "post" ? sendOnce : undefined;
+  const isOrder = request.method?.toLowerCase() === "post";
   try {
-    return (await axios.request<T>({ ...request, ...(adapter && { adapter }) })).data;
+    const { data } = await axios.request<T>({ ...request, ...(isOrder && { adapter: sendOnce }) });
+    if (!request.responseType) assertNoPage(data, { isOrder });
+    return data;
   } catch (error) {
     throw await withoutRequest(error);
   }

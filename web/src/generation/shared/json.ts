@@ -6,6 +6,9 @@ export const list = (value: unknown): unknown[] => (Array.isArray(value) ? value
 
 export const textOf = (value: unknown): string => (typeof value === "string" ? value.trim() : "");
 
+/** Services, and the scripts that speak with them, tell the ids of their tasks as texts or as numbers. */
+export const idOf = (value: unknown): string => (typeof value === "number" ? String(value) : textOf(value));
+
 /** Nothing when the text is no JSON. */
 export function parseJson(text: string): unknown {
   try {

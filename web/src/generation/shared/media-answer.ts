@@ -12,6 +12,25 @@ export async function assertNoJsonBody(blob: Blob, fallback: string): Promise<vo
   if (body !== undefined) throw new RequestError(extractProviderMessage(body) || fallback);
 }
 
+const ASK_AGAIN_MS = [1_000, 3_000, 6_000];
+
+/** Whether it is in vain to ask again. Without the host a page can't tell a closed address from a lost connection. */
+const isLasting = (error: unknown): boolean =>
+  error instanceof DownloadStatusError ? error.status < 500 && error.status !== 429 : !window.lumavane?.agent;
+
+/** The bytes of a finished result. It is paid for: a busy service and a short break of the network are waited out. */
+export async function downloadResult(address: string, signal?: AbortSignal): Promise<Blob> {
+  for (const delay of ASK_AGAIN_MS) {
+    try {
+      return await downloadRemoteMedia(address, signal);
+    } catch (error) {
+      if (signal?.aborted || isLasting(error)) throw error;
+    }
+    await new Promise((resolve) => setTimeout(resolve, delay));
+  }
+  return downloadRemoteMedia(address, signal);
+}
+
 /** The answer of a speech service as sound, typed by the format that was asked for when it names no better one. */
 export async function readAudioAnswer(blob: Blob, format: string): Promise<Blob> {
   const failed = translate("apiErrors.audioGenerationFailed");
@@ -39,7 +58,7 @@ export async function resolveAudioBlob(answer: unknown, format: string, activity
   const source = sourceOf(answer);
   if (!source) throw new RequestError(translate("apiErrors.scriptNoAudio"));
   const address = /^(?:data:|https?:)/i.test(source) ? source : `data:${audioMimeType(format)};base64,${source}`;
-  const blob = await downloadRemoteMedia(address, activity?.signal).catch((error: unknown) => {
+  const blob = await downloadResult(address, activity?.signal).catch((error: unknown) => {
     if (activity) assertActive(activity);
     if (!(error instanceof DownloadStatusError)) throw error;
     const { status } = error;

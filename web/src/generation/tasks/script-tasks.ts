@@ -1,10 +1,9 @@
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { RemoteMediaTask } from "../../types/remote-task.ts";
 import type { AdapterContext, GenerationResult, RemoteQueryResult } from "../adapters/contract.ts";
-import { idOf } from "../adapters/task-request.ts";
 import { runQueryScript, runSubmitScript } from "../scripts/run-model-script.ts";
 import { normalizePluginImages, normalizeScriptVideo } from "../scripts/script-answers.ts";
-import { record, textOf } from "../shared/json.ts";
+import { idOf, record, textOf } from "../shared/json.ts";
 
 type Capability = RemoteMediaTask["capability"];
 

@@ -2,7 +2,7 @@ import { isAxiosError } from "axios";
 import { translate } from "../../../ui/i18n/runtime.ts";
 import { isAbort, RequestError } from "../../shared/errors.ts";
 import { JSON_TYPE, sendRequest } from "../../shared/http.ts";
-import { list, record, textOf } from "../../shared/json.ts";
+import { idOf, list, record, textOf } from "../../shared/json.ts";
 import { noteKey } from "../../shared/sent-keys.ts";
 import type { AdapterContext, RemoteMediaAdapter, RemoteQueryResult } from "../contract.ts";
 import { failed, failedForGood, pending } from "../task-request.ts";
@@ -62,7 +62,7 @@ async function submit(context: AdapterContext): Promise<{ taskId: string }> {
   const { model, apiKey } = context.config;
   const data = validateAutodlRequest(context);
   const answer = await callAutodl(context, { tail: encodeURIComponent(model), data });
-  const taskId = textOf(record(answer.data).task_id);
+  const taskId = idOf(record(answer.data).task_id);
   if (!isSuccess(answer) || !taskId) {
     throw new RequestError(redactAutodlMessage(answer, apiKey, translate("autodlGeneration.protocolError")));
   }

@@ -75,5 +75,8 @@ export async function askFalQueue(
   }
   const { status, body } = answer;
   if (status < 200 || status > 299) throw new RequestError(`fal_http_${status}`, { status });
-  return parseJson(body);
+  const data = parseJson(body);
+  // Not the queue has answered, but whoever stands in between: it is asked again later.
+  if (data === undefined && !isPost) throw new RequestError("fal_network_error", { code: "ERR_NETWORK" });
+  return data;
 }

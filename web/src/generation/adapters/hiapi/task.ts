@@ -3,7 +3,7 @@ import { translate } from "../../../ui/i18n/runtime.ts";
 import { minimaxUrl as withoutVersion } from "../../protocols/service-urls.ts";
 import { missingIn, RequestError, toldFailure, toRequestError } from "../../shared/errors.ts";
 import { bearer, JSON_TYPE, sendRequest } from "../../shared/http.ts";
-import { list, record, textOf } from "../../shared/json.ts";
+import { idOf, list, record, textOf } from "../../shared/json.ts";
 import type { AdapterContext, PendingSubmissionError, RemoteQueryResult } from "../contract.ts";
 import { askService, failed, failedForGood, finishedFilm, pending, type TaskQuestion } from "../task-request.ts";
 
@@ -64,7 +64,7 @@ export async function submitHiapiTask(context: AdapterContext, data: HiapiTaskBo
   } catch (error) {
     throw submissionError(error, context);
   }
-  const taskId = textOf(record(answer.data).taskId) || textOf(answer.taskId);
+  const taskId = idOf(record(answer.data).taskId) || idOf(answer.taskId);
   if (!taskId) throw missingIn(answer, translate("apiErrors.hiapiTaskId"));
   return { taskId };
 }

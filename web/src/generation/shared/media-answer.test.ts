@@ -1,0 +1,33 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { resolveAudioBlob } from "./media-answer.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const sound = () => new Response("sound", { headers: { "content-type": "audio/wav" } });
+const lost = () => Promise.reject(new TypeError("Failed to fetch"));
+
+/** How often the address of a finished sound is asked, and what comes of it. */
+async function fetchSound(answers: (() => Response | Promise<Response>)[], hasHost = false) {
+  const ask = vi.fn(async () => (answers.shift() ?? sound)());
+  const host = { fetch: lost, abortFetch: async () => {} };
+  vi.stubGlobal("window", { lumavane: hasHost ? { agent: host } : undefined });
+  vi.stubGlobal("fetch", ask);
+  const result = resolveAudioBlob("https://service.test/a.wav", "wav").then(
+    (blob) => blob.size,
+    (error: Error) => error.message,
+  );
+  await vi.advanceTimersByTimeAsync(60_000);
+  return [await result, ask.mock.calls.length];
+}
+
+test("a paid result is asked for again while its service is busy or the network is away, but not when it is gone", async () => {
+  const status = (code: number) => () => new Response("", { status: code });
+  expect(await fetchSound([status(503), status(429)])).toEqual([5, 3]);
+  expect(await fetchSound([status(404)])).toEqual(["Failed to download remote audio (404)", 1]);
+  expect(await fetchSound([lost, lost], true)).toEqual([5, 3]);
+  expect(await fetchSound([lost])).toEqual(["Failed to fetch", 1]);
+});
