@@ -1,4 +1,4 @@
-import type { CanvasNode } from "../../../types/canvas.ts";
+import type { CanvasNode, Viewport } from "../../../types/canvas.ts";
 import { isEditableTarget } from "../gestures/editable.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 
@@ -24,6 +24,9 @@ export function revealPanel({ board, camera, frames }: OpenCanvas, nodeId: strin
   if (x || y) camera.flyTo({ ...view, x: view.x + x, y: view.y + y }, REVEAL_MS);
 }
 
+/** Where a node was brought into view last: its panel may follow from there. */
+let broughtTo: Viewport | null = null;
+
 /** Moves the view just as far as a node needs to be seen with its toolbar; of a large one, the upper left. */
 export function revealNode({ camera }: OpenCanvas, { position, width, height }: CanvasNode): void {
   const view = camera.get();
@@ -32,7 +35,9 @@ export function revealNode({ camera }: OpenCanvas, { position, width, height }: 
     Math.max(least - start, Math.min(0, most - start - size * view.k));
   const x = shift(view.x + position.x * view.k, width, MARGIN, surface.width - MARGIN);
   const y = shift(view.y + position.y * view.k, height, TOOLBAR, surface.height - TOOLBAR);
-  if (x || y) camera.flyTo({ ...view, x: view.x + x, y: view.y + y }, REVEAL_MS);
+  if (!x && !y) return;
+  broughtTo = { ...view, x: view.x + x, y: view.y + y };
+  camera.flyTo(broughtTo, REVEAL_MS);
 }
 
 /** Waits until no press can be the second one of a double click, which the moving view would take to another place. */
@@ -73,7 +78,9 @@ export function revealOpenedPanels(canvas: OpenCanvas): () => void {
     if (!id || id === state.freshNodeId) return;
     const [view, place] = [camera.get(), board.node(id)?.position];
     stopWaiting = afterDoubleClick(() => {
-      const isAsLeft = camera.get() === view && board.node(id)?.position === place;
+      const now = camera.get();
+      const isStill = now === view || (now.x === broughtTo?.x && now.y === broughtTo.y && now.k === broughtTo.k);
+      const isAsLeft = isStill && board.node(id)?.position === place;
       if (isAsLeft && !board.getState().editor && !isEditableTarget(document.activeElement)) revealPanel(canvas, id);
     });
   });
