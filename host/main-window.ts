@@ -121,7 +121,7 @@ async function confirmClose(shell: Shell, parent: ShellWindow | null, count: num
   const chosen = await shell.messageBox(parent, {
     type: "warning",
     title: "生成任务仍在进行",
-    message: `当前有 ${count} 个生成任务仍在进行。退出会停止本地任务跟踪，远端任务可能继续运行；重新打开 lumavane 后会自动恢复查询。`,
+    message: `当前有 ${count} 个生成任务仍在进行。退出会停止本地任务跟踪，远端任务可能继续运行；重新打开 lumavane 后会自动恢复查询。由页面直接等待的图片和声音会丢失，可能已经计费。`,
     buttons,
     defaultId: 0,
     cancelId: 0,

@@ -1,12 +1,17 @@
 import { RequestError } from "../../generation/shared/errors.ts";
+import { awaitAnswer } from "../../generation/tasks/awaited-answers.ts";
 import type { StoredMedia } from "../../types/media.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import type { Payload } from "./payload.ts";
 import { assetTargetOf, type Run } from "./run.ts";
 
 type Maker = (run: Run, payload: Payload, nodeId: string) => Promise<StoredMedia>;
+const awaited =
+  (make: Maker): Maker =>
+  (...input) =>
+    awaitAnswer(() => make(...input));
 
-export const makePicture: Maker = async ({ host, services, config, controller }, { prompt, images, mask }, nodeId) => {
+export const makePicture = awaited(async ({ host, services, config, controller }, { prompt, images, mask }, nodeId) => {
   const one = { ...config, count: "1" };
   const { signal } = controller;
   const [picture] =
@@ -15,14 +20,14 @@ export const makePicture: Maker = async ({ host, services, config, controller },
       : await services.requestGeneration(one, prompt, { signal });
   if (!picture) throw new RequestError(translate("apiErrors.noImageReturned"));
   return services.storeGeneratedImage(picture.dataUrl, assetTargetOf(host, nodeId));
-};
+});
 
-export const makeFilm: Maker = async ({ host, services, config, controller }, { prompt, images }, nodeId) => {
+export const makeFilm = awaited(async ({ host, services, config, controller }, { prompt, images }, nodeId) => {
   const film = await services.requestVideoGeneration(config, prompt, images, { signal: controller.signal });
   return services.storeGeneratedVideo(film, assetTargetOf(host, nodeId));
-};
+});
 
-export const makeSound: Maker = async ({ host, services, config, controller }, { prompt }, nodeId) => {
+export const makeSound = awaited(async ({ host, services, config, controller }, { prompt }, nodeId) => {
   const sound = await services.requestAudioGeneration(config, prompt, { signal: controller.signal });
   return services.storeGeneratedAudio(sound, config.audioFormat, assetTargetOf(host, nodeId));
-};
+});

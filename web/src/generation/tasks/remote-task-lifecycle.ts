@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { useProjectStore } from "../../project/store/project-store.ts";
+import { useAwaitedAnswers } from "./awaited-answers.ts";
 import { messageOf } from "./errors.ts";
 import { useRemoteTaskStore } from "./task-store.ts";
 
@@ -8,15 +9,26 @@ let mounted = 0;
 
 const tellActiveCount = (count: number): void => void window.lumavane?.tasks?.setActiveCount(count);
 
-/** The host asks before it closes the program while tasks run. */
+const activeCount = (): number => useRemoteTaskStore.getState().activeCount() + useAwaitedAnswers.getState().count;
+
+const askBeforeLeaving = (event: Event) => event.preventDefault();
+
+/** The host asks before it closes the program while anything is being made, as the browser does where an answer would be lost. */
 function useActiveCount() {
-  const count = useRemoteTaskStore((state) => state.activeCount());
+  const awaited = useAwaitedAnswers((state) => state.count);
+  const count = useRemoteTaskStore((state) => state.activeCount()) + awaited;
   useEffect(() => tellActiveCount(count), [count]);
+  const isAwaiting = awaited > 0;
+  useEffect(() => {
+    if (!isAwaiting) return;
+    window.addEventListener("beforeunload", askBeforeLeaving);
+    return () => window.removeEventListener("beforeunload", askBeforeLeaving);
+  }, [isAwaiting]);
   useEffect(() => {
     mounted += 1;
     return () => {
       mounted -= 1;
-      tellActiveCount(mounted > 0 ? useRemoteTaskStore.getState().activeCount() : 0);
+      tellActiveCount(mounted > 0 ? activeCount() : 0);
     };
   }, []);
 }
