@@ -67,3 +67,15 @@ test("a page where one signs in to the network is no answer: a task is asked for
   await asking.answerNext(page);
   await expect(text(asking.config({ name: "gpt-5.5", capability: "text" }))).rejects.toThrow("Sign in");
 });
+
+test("Gemini's own words tell why there is no picture, and its reason why there is no text", async () => {
+  const user = standInUser("gemini-refusal", { apiFormat: "gemini" });
+  const draw = () => image(user.config({ name: "gemini-3-image", capability: "image" }));
+  await user.answerNext({ body: { candidates: [{ content: { parts: [{ text: "I can't draw that." }] } }] } });
+  await expect(draw()).rejects.toThrow("I can't draw that.");
+  const body = { candidates: [{ finishReason: "SAFETY" }] };
+  await user.answerNext({ body });
+  await expect(draw()).rejects.toThrow("SAFETY");
+  await user.answerNext({ body });
+  await expect(text(user.config({ name: "gemini-3", capability: "text" }))).rejects.toThrow("SAFETY");
+});

@@ -66,7 +66,9 @@ export async function storeGeneratedImage(image: string, target?: CanvasAssetTar
 
 async function readFilm(source: Blob | string): Promise<Blob> {
   const film = source instanceof Blob ? source : await downloadResult(source);
-  await assertNoJsonBody(film, translate("apiErrors.videoDownloadFailed"));
+  const refusal = translate("apiErrors.videoDownloadFailed");
+  await assertNoJsonBody(film, refusal);
+  if (film.size === 0 || film.type.startsWith("text/")) throw new RequestError(refusal);
   return film;
 }
 

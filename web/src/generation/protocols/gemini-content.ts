@@ -1,6 +1,7 @@
 import { randomId } from "../../lib/ids.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
-import { assertGeminiPayload, failedAnswer } from "../shared/errors.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
+import { assertGeminiPayload, failedAnswer, RequestError } from "../shared/errors.ts";
 import { list, parseJson, record, textOf } from "../shared/json.ts";
 import { openStream } from "../shared/open-stream.ts";
 import { readAnswer } from "./answer.ts";
@@ -71,6 +72,15 @@ export function buildGeminiRequest(
 export const geminiParts = (answer: unknown): Record<string, unknown>[] =>
   list(record(answer).candidates).flatMap((candidate) => list(record(record(candidate).content).parts).map(record));
 
+/** Why a candidate ended without what was asked for, as far as the service says. */
+export function refusalOf(answer: unknown): string {
+  const { finishReason, finishMessage } = record(list(record(answer).candidates)[0]);
+  return textOf(finishMessage) || (finishReason === "STOP" ? "" : textOf(finishReason));
+}
+
+export const rejected = (reason: string): RequestError =>
+  new RequestError(translate("apiErrors.geminiRejected", { reason }));
+
 /** A medium inside an answer; both spellings are in use. */
 export function inlineMedia(part: Record<string, unknown>): { mimeType: string; data: string } | undefined {
   const inline = record(part.inlineData ?? part.inline_data);
@@ -104,10 +114,12 @@ export async function streamGeminiContent(
   });
   if (!response.ok) throw await failedAnswer(response);
   let content = "";
+  let refusal = "";
   const toolCalls: ToolCall[] = [];
   for await (const chunks of readAnswer(response)) {
     for (const chunk of chunks) {
       assertGeminiPayload(chunk);
+      refusal ||= refusalOf(chunk);
       for (const part of geminiParts(chunk)) {
         const call = toolCall(part);
         if (call) toolCalls.push(call);
@@ -117,5 +129,6 @@ export async function streamGeminiContent(
       }
     }
   }
+  if (refusal && !content && toolCalls.length === 0) throw rejected(refusal);
   return { content, toolCalls };
 }

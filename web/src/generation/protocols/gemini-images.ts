@@ -6,11 +6,20 @@ import { assertGeminiPayload, isAbort, RequestError } from "../shared/errors.ts"
 import { sendRequest } from "../shared/http.ts";
 import { record, textOf } from "../shared/json.ts";
 import { assertAiSourceAvailable } from "../sources/ai-source-store.ts";
-import { buildGeminiRequest, geminiImagePart, geminiParts, inlineMedia } from "./gemini-content.ts";
+import {
+  buildGeminiRequest,
+  geminiImagePart,
+  geminiParts,
+  inlineMedia,
+  refusalOf,
+  rejected,
+} from "./gemini-content.ts";
 import { geminiImageConfig } from "./gemini-image-config.ts";
 import { type ImageResult, imageResult } from "./image-results.ts";
 import type { ImageRequest } from "./openai-images.ts";
 import { geminiContentUrl, geminiHeaders } from "./service-urls.ts";
+
+const LONGEST_REASON = 300;
 
 function readImages(answer: unknown): string[] {
   assertGeminiPayload(answer);
@@ -19,8 +28,11 @@ function readImages(answer: unknown): string[] {
     const uri = textOf(record(part.fileData).fileUri);
     return inline ? [`data:${inline.mimeType || "image/png"};base64,${inline.data}`] : uri || [];
   });
-  if (images.length === 0) throw new RequestError(translate("apiErrors.geminiNoImage"));
-  return images;
+  if (images.length > 0) return images;
+  // The model often says in words why it draws nothing.
+  const words = geminiParts(answer).map((part) => (part.thought === true ? "" : textOf(part.text)));
+  const reason = words.join(" ").trim().slice(0, LONGEST_REASON) || refusalOf(answer);
+  throw reason ? rejected(reason) : new RequestError(translate("apiErrors.geminiNoImage"));
 }
 
 /** Each picture is a request of its own. Those that were made, and paid for, are kept when others fail. */
