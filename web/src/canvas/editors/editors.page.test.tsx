@@ -47,7 +47,9 @@ async function openCanvasWith(size: Size) {
   await vi.waitFor(() => expect(useProjectStore.getState().hydrationStatus).toBe("success"));
   const { createProject, updateCanvas } = useProjectStore.getState();
   const { projectId, canvasId } = createProject("p");
-  const metadata = { ...buildImageMetadata(await uploadImage(await drawn(size))), prompt: "a bay" };
+  const prompt = "Only where it is masked: a bay";
+  const typedPrompt = { text: "a bay", sent: prompt };
+  const metadata = { ...buildImageMetadata(await uploadImage(await drawn(size))), prompt, typedPrompt };
   const node = createCanvasNode("image", { x: 0, y: 0 }, metadata);
   const photo = {
     ...node,
