@@ -106,8 +106,9 @@ export function formatGenerationError(error: unknown): string {
   const message = withoutKeys(messageOf(error)).slice(0, LONGEST_MESSAGE);
   const code = FAL_CODE.exec(message)?.[1];
   if (!code) return message;
+  const refusal = code.startsWith("fal_http_") ? message.slice(code.length + 1) : "";
   const key = FAL_GROUPS.find(([pattern]) => pattern.test(code))?.[1] ?? "falGenerationErrors.input";
-  return `${translate(key, { status: /\d+$/.exec(code)?.[0] ?? "" })} (${code})`;
+  return `${translate(key, { status: /\d+$/.exec(code)?.[0] ?? "" })} (${code})${refusal}`;
 }
 
 /** A finished result that didn't arrive, or couldn't be kept, and may do so in a moment. */

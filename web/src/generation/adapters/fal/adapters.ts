@@ -56,7 +56,7 @@ function isTemporary(error: unknown): boolean {
 
 /** The job's own end, and not a refusal to tell about it. */
 const isJobFailure = (error: unknown): boolean =>
-  error instanceof Error && /^fal_http_4(?:00|22)$/.test(error.message) && record(error).status === undefined;
+  error instanceof Error && /^fal_http_4(?:00|22)(?::|$)/.test(error.message) && record(error).status === undefined;
 
 const RESULT_RETRIES_MS = [500, 1_000, 2_000];
 

@@ -83,7 +83,11 @@ test("a failed job tells its failure where its result is asked for; a busy servi
   const before = (await user.requests()).length;
   await user.answerNext({ body: { status: "COMPLETED" } });
   await user.answerNext({ status: 500 });
-  expect(await user.query(taskId)).toEqual({ status: "failed", error: "fal_http_422", hasNoResult: true });
+  expect(await user.query(taskId)).toEqual({
+    status: "failed",
+    error: "fal_http_422: the task failed",
+    hasNoResult: true,
+  });
   expect(await user.requests()).toHaveLength(before + 5);
 
   await user.answerNext({ body: { status: "COMPLETED" } });

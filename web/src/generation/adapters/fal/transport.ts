@@ -2,12 +2,12 @@ import { isAxiosError } from "axios";
 import type { FetchProxyRequest } from "../../../lib/desktop/network.ts";
 import { fetchThroughHost } from "../../../project/media/host-fetch.ts";
 import type { AiConfig } from "../../../types/ai-config.ts";
-import { RequestError } from "../../shared/errors.ts";
+import { extractProviderMessage, RequestError } from "../../shared/errors.ts";
 import { sendRequest } from "../../shared/http.ts";
-import { parseJson } from "../../shared/json.ts";
+import { list, parseJson, record, textOf } from "../../shared/json.ts";
 import { noteKey } from "../../shared/sent-keys.ts";
 
-const FAL_CODE = /^fal_[a-z_-]+(?:_\d+)?$/;
+const FAL_CODE = /^fal_[a-z_-]+(?:_\d+)?(?::|$)/;
 
 /** Whatever failed, as one of the codes that the user's texts are chosen by. */
 export function toFalError(error: unknown): unknown {
@@ -37,8 +37,17 @@ async function directly(
   } catch (error) {
     const status = isAxiosError(error) ? error.response?.status : undefined;
     if (!status) throw error;
-    return { status, body: "" };
+    const body: unknown = isAxiosError(error) && error.response?.data;
+    return { status, body: typeof body === "string" ? body : "" };
   }
+}
+
+/** Why the service refuses, such as a prompt that it doesn't draw or an account that is empty. */
+function refusalIn(body: string): string {
+  const { detail } = record(parseJson(body));
+  const said = list(detail).map((one) => textOf(record(one).msg));
+  const text = textOf(detail) || said.filter(Boolean).join("; ") || extractProviderMessage(body);
+  return text && `: ${text}`;
 }
 
 interface QueueRequest {
@@ -74,7 +83,7 @@ export async function askFalQueue(
     throw new RequestError("fal_network_error", { cause, code: "ERR_NETWORK" });
   }
   const { status, body } = answer;
-  if (status < 200 || status > 299) throw new RequestError(`fal_http_${status}`, { status });
+  if (status < 200 || status > 299) throw new RequestError(`fal_http_${status}${refusalIn(body)}`, { status });
   const data = parseJson(body);
   // Not the queue has answered, but whoever stands in between: it is asked again later.
   if (data === undefined && !isPost) throw new RequestError("fal_network_error", { code: "ERR_NETWORK" });
