@@ -2,7 +2,7 @@ import type { AxiosRequestConfig } from "axios";
 import type { AiConfig } from "../../types/ai-config.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { buildV1Url } from "../config/model-config.ts";
-import { bearer, JSON_TYPE, sendRequest } from "../shared/http.ts";
+import { bearer, JSON_TYPE, sendAny } from "../shared/http.ts";
 
 const aborted = () => new DOMException("Aborted", "AbortError");
 
@@ -18,7 +18,7 @@ type ScriptOptions = Pick<AxiosRequestConfig, "params" | "headers" | "responseTy
 export function createScriptHttp(config: AiConfig, signal?: AbortSignal) {
   const send = (method: "get" | "post", path: string, data: unknown, options: ScriptOptions = {}) => {
     const typed = method === "post" && data !== undefined && data !== null && !(data instanceof FormData);
-    return sendRequest({
+    return sendAny({
       method,
       url: resolveScriptUrl(config, path),
       data,
@@ -39,7 +39,7 @@ export function createScriptHttp(config: AiConfig, signal?: AbortSignal) {
 export const createScriptRequest =
   (config: AiConfig, signal?: AbortSignal) =>
   (request: AxiosRequestConfig): Promise<unknown> =>
-    sendRequest({ ...request, url: resolveScriptUrl(config, request.url ?? ""), signal });
+    sendAny({ ...request, url: resolveScriptUrl(config, request.url ?? ""), signal });
 
 export const abortableSleep = (ms: number, signal?: AbortSignal): Promise<void> =>
   new Promise((resolve, reject) => {

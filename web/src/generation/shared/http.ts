@@ -25,16 +25,22 @@ async function withoutRequest(error: unknown): Promise<unknown> {
   return clean;
 }
 
-/** Sends one request from the page and answers with the body. */
-export async function sendRequest<T = unknown>(request: AxiosRequestConfig): Promise<T> {
-  const isOrder = request.method?.toLowerCase() === "post";
+const isOrder = ({ method }: AxiosRequestConfig): boolean => method?.toLowerCase() === "post";
+
+/** Sends one request from the page and answers with the body, whatever it is. */
+export async function sendAny<T = unknown>(request: AxiosRequestConfig): Promise<T> {
   try {
-    const { data } = await axios.request<T>({ ...request, ...(isOrder && { adapter: sendOnce }) });
-    if (!request.responseType) assertNoPage(data, { isOrder });
-    return data;
+    return (await axios.request<T>({ ...request, ...(isOrder(request) && { adapter: sendOnce }) })).data;
   } catch (error) {
     throw await withoutRequest(error);
   }
+}
+
+/** Sends one request to a service, which never answers with a web page. */
+export async function sendRequest<T = unknown>(request: AxiosRequestConfig): Promise<T> {
+  const data = await sendAny<T>(request);
+  if (!request.responseType) assertNoPage(data, { isOrder: isOrder(request) });
+  return data;
 }
 
 export const bearer = (apiKey: string): { Authorization: string } => ({ Authorization: `Bearer ${noteKey(apiKey)}` });
