@@ -111,11 +111,12 @@ test.each([
   expect(await one.sent()).toMatchObject([body]);
 });
 
-test("Zhipu takes ratios as sizes, and refuses others before anything is sent", async () => {
+test("Zhipu takes ratios as sizes; other sizes, and pictures to draw from, are refused before anything is sent", async () => {
   const image = taskUser("zhipu-image", "glm-image", { provider: "zhipu", capability: "image" });
   for (const size of ["16:9", "2048x1152", "auto"]) await image.submit({ params: { size } });
   expect((await image.sent()).map(({ size }) => size)).toEqual(["1728x960", "2048x1152", "1280x1280"]);
   await expect(image.submit({ params: { size: "0x100" } })).rejects.toThrow("Zhipu image size must be");
+  await expect(image.submit({ images: [FRAME] })).rejects.toThrow("glm-image");
 
   const film = taskUser("zhipu-video", "cogvideox-3", { provider: "zhipu" });
   await film.submit({ params: { size: "3:4", generateAudio: "false" }, images: [FRAME] });
