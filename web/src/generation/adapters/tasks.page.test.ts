@@ -64,6 +64,10 @@ test("a film of the common format is a form; its content is never taken from a m
   await expect(one.query(taskId)).rejects.toThrow("expired");
   await task({ code: 0, data: { content: { video_url: "https://films.invalid/1" } } });
   expect(await one.query(taskId)).toMatchObject({ result: { source: "https://films.invalid/1" } });
+  await task({ status: "expired" });
+  expect(await one.query(taskId)).toMatchObject({ status: "failed", hasNoResult: true });
+  await task({ code: "success", data: { task_id: 7 } });
+  expect(await one.submit()).toEqual({ taskId: "7" });
   await task({ code: 7, msg: "no credit" });
   await expect(one.submit()).rejects.toThrow("no credit");
   await task({ code: 0 });

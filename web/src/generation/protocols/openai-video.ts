@@ -78,6 +78,10 @@ function filmAddress(task: Record<string, unknown>): string | undefined {
     .find((address) => /^https?:\/\//i.test(address));
 }
 
+/** The services that speak this format have several words for an end; who doesn't know one waits in vain. */
+const FAILED = /^(?:failed|failure|error|cancell?ed|expired|rejected)$/i;
+const COMPLETED = /^(?:completed|succeeded|success)$/i;
+
 export type OpenAIVideoState =
   { status: "pending" } | { status: "failed"; error: string } | { status: "completed"; film: Blob | string };
 
@@ -93,13 +97,13 @@ export async function queryOpenAIVideo(
     const address = filmAddress(task);
     if (address) return { status: "completed", film: address };
     const status = textOf(task.status);
-    if (status === "failed" || status === "cancelled") {
+    if (FAILED.test(status)) {
       const said = textOf(record(task.error).message) || textOf(task.error);
       const error = said || translate("apiErrors.videoGenerationFailed");
       return { status: "failed", error };
     }
     if (!status && toldFailure(task)) throw missingIn(task, "");
-    if (status !== "completed") return { status: "pending" };
+    if (!COMPLETED.test(status)) return { status: "pending" };
     await onDownload?.();
     const film = await sendRequest<Blob>({ url: `${url}/content`, headers, responseType: "blob", signal });
     await assertNoJsonBody(film, translate("apiErrors.videoDownloadFailed"));
