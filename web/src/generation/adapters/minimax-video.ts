@@ -15,9 +15,14 @@ function validate({ prompt }: AdapterContext): void {
   if (!prompt.trim()) throw new RequestError(translate("apiErrors.minimaxPromptRequired"));
 }
 
-function read({ config, signal }: TaskQuestion, path: string, params?: Record<string, string>): Promise<unknown> {
+/** Its own timeout, too many requests, an error inside, too many tokens: nothing of it is said of the film. */
+const BUSY: readonly unknown[] = [1001, 1002, 1013, 1039];
+
+async function read({ config, signal }: TaskQuestion, path: string, params?: Record<string, string>) {
   const url = minimaxUrl(config.baseUrl, path);
-  return askService({ url, params, headers: minimaxHeaders(config.apiKey), signal });
+  const answer = await askService({ url, params, headers: minimaxHeaders(config.apiKey), signal });
+  if (!BUSY.includes(record(record(answer).base_resp).status_code)) return answer;
+  throw new RequestError(minimaxFailure(answer) ?? FAILED, { status: 429 });
 }
 
 async function queryCurrent(question: TaskQuestion): Promise<RemoteQueryResult> {

@@ -87,6 +87,12 @@ test.each([
   expect(await one.sent()).toHaveLength(2);
 });
 
+test("a film of MiniMax outlives the answer that there were too many questions", async () => {
+  const one = taskUser("minimax-busy", "hailuo-2.3", { provider: "minimax-cn" });
+  await one.answerNext({ body: { base_resp: { status_code: 1002, status_msg: "rate limit" } } });
+  await expect(one.query("1")).rejects.toMatchObject({ message: "rate limit", status: 429 });
+});
+
 test("Gemini's film is fetched with the key, and an operation is a plain path", async () => {
   const one = taskUser("task gemini", "veo-3.1", { apiFormat: "gemini" });
   const { taskId } = await one.submit({ images: [FRAME], params: { ratio: "720x1280" } });
