@@ -66,6 +66,8 @@ test("a page where one signs in to the network is no answer: a task is asked for
   const asking = standInUser("portal-text");
   await asking.answerNext(page);
   await expect(text(asking.config({ name: "gpt-5.5", capability: "text" }))).rejects.toThrow("Sign in");
+  await asking.answerNext({ ...page, body: 'data: {"type":"response.output_text.delta","delta":"Hello"}\n\n' });
+  expect(await text(asking.config({ name: "gpt-5.5", capability: "text" }))).toBe("Hello");
 });
 
 test("Gemini's own words tell why there is no picture, and its reason why there is no text", async () => {

@@ -4,7 +4,12 @@ import { readEventStream } from "../shared/event-stream.ts";
 /** The parts of an answer as they arrive. Some services ignore the wish for a stream and send one plain body. */
 export async function* readAnswer(response: Response): AsyncGenerator<unknown[]> {
   const type = response.headers.get("content-type") ?? "";
-  if (/\bhtml\b/i.test(type)) assertNoPage(await response.text(), { isOrder: true });
+  if (/\bhtml\b/i.test(type)) {
+    // Some services call their answers so.
+    const text = await response.text();
+    assertNoPage(text, { isOrder: true });
+    response = new Response(text);
+  }
   const plain = /\bjson\b/i.test(type);
   if (response.body && !plain) {
     yield* readEventStream(response.body);
