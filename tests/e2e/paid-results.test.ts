@@ -122,3 +122,16 @@ test("a text, a picture and a film are asked for once, though the connection bre
   await page.waitForTimeout(1_500);
   expect(heard).toEqual(["POST /v1/responses", "POST /v1/images/generations", "POST /v1/videos"]);
 });
+
+test("who quits while a picture is awaited is asked first, and gets it when he stays", async () => {
+  const { page } = user;
+  await beginAt(standIns.url, page);
+  await user.describePicture({ x: 420, y: 300 }, "A storm [pause 8000]");
+  await user.button("Generate").click();
+  await expect.poll(() => asked("POST")).toHaveLength(3);
+  void program.stop();
+  const question = await program.dialog("生成任务仍在进行");
+  expect(await question.innerText("p")).toContain("当前有 1 个生成任务仍在进行");
+  await question.getByRole("button", { name: "取消" }).click();
+  await page.locator("[data-node-type=image] img").first().waitFor({ timeout: 20_000 });
+});
