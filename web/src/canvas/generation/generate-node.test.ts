@@ -204,6 +204,19 @@ test("an empty node that got a picture, or was deleted, while its run began keep
   expect(canvas.connections).toHaveLength(1);
 });
 
+test("a file that is put into a waiting node stays there when the picture comes", async () => {
+  const canvas = new TestCanvas();
+  canvas.add("node", "image");
+  let arrive = (_: string) => {};
+  canvas.answers = [new Promise((resolve) => (arrive = resolve))];
+  const run = canvas.generate("node", "image", "a cat");
+  await vi.waitFor(() => expect(canvas.asked).toHaveLength(1));
+  canvas.nodes = canvas.nodes.map((node) => ({ ...node, metadata: picture }));
+  arrive("data:late");
+  await run;
+  expect(canvas.node("node").metadata).toMatchObject(picture);
+});
+
 test("a run that is replaced leaves nothing waiting, and the newer one's marks alone", async () => {
   const canvas = configured({ composerContent: "a dog" });
   let stop: (error: Error) => void = () => {};

@@ -40,6 +40,19 @@ test("an empty node takes the shape of its first picture around its centre; the 
   expect(square(first, "b", 2048)).toMatchObject([{ position: { x: 50, y: 0 }, width: 240, height: 240 }]);
 });
 
+test("when the picture that a node showed is deleted, it shows the next one that arrives", () => {
+  const [node, config] = waiting() as [CanvasNode, CanvasNode];
+  const left = { ...node, metadata: { ...node.metadata, content: "", primaryImageId: "a" } };
+  const [shown] = deliver([left, config], taskOf("pending", "b"), "x");
+  expect(shown?.metadata).toMatchObject({ content: "x", primaryImageId: "b" });
+  const [after] = deliver(deliver([left, config], taskOf("pending", "b"), "x"), taskOf("pending", "a"), "y");
+  expect(after?.metadata).toMatchObject({
+    content: "x",
+    primaryImageId: "b",
+    images: [{ content: "y" }, { content: "x" }],
+  });
+});
+
 test("what has arrived stays, whatever is said of its task later, and comes only once", () => {
   const nodes = deliver(waiting(), taskOf("pending", "a"), "x");
   expect(applyTaskStateToNodes(nodes, taskOf("interrupted", "a"))).toBe(nodes);

@@ -102,8 +102,9 @@ export function showPicture(
   stored: StoredMedia,
   { width, height }: Size = NODE_TYPE_DEFAULTS.image,
 ): CanvasNode {
-  if (isPlaceDeleted(node, itemId)) return node;
-  const { status, primaryImageId, content } = node.metadata;
+  const { status, primaryImageId, content, images = [] } = node.metadata;
+  // Without its stack, a node with content shows a file that the user has put there meanwhile.
+  if (isPlaceDeleted(node, itemId) || (content && images.length === 0)) return node;
   const isFirst = !primaryImageId || !content;
   // Stopped meanwhile, the node is at rest, and what has arrived all the same stays.
   const now: NodeStatus = status === "loading" ? status : "success";
@@ -137,7 +138,8 @@ export function replacePicture(
 export function deliverPicture(node: CanvasNode, itemId: string | undefined, stored: StoredMedia): CanvasNode {
   const { primaryImageId, content, freeResize } = node.metadata;
   const id = itemId ?? primaryImageId ?? node.id;
-  const shown = putPicture(node, id, stored, !primaryImageId || primaryImageId === id);
+  // The one that it was to show may have been deleted, and the next in turn is still waited for.
+  const shown = putPicture(node, id, stored, !content || !primaryImageId || primaryImageId === id);
   if (content || freeResize || !stored.width || !stored.height) return shown;
   return resizeAboutCentre(shown, fitSizeInBox(stored.width, stored.height, node.width, node.height));
 }
