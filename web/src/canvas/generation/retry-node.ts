@@ -163,6 +163,9 @@ const markWaiting = ({ host, node, itemId, plan }: Retry, record: NodeMetadata):
     },
   }));
 
+/** The user has put a file of his own into the node, which waits for nothing any more. */
+const isFilled = ({ metadata: { content, status } }: CanvasNode): boolean => Boolean(content) && status === "success";
+
 async function makeAgain(retry: Retry, payload: Payload): Promise<(node: CanvasNode) => CanvasNode> {
   const { host, node, mode, isWholeNode } = retry;
   switch (mode) {
@@ -172,11 +175,11 @@ async function makeAgain(retry: Retry, payload: Payload): Promise<(node: CanvasN
     }
     case "video": {
       const stored = await makeFilm(retry, payload, node.id);
-      return (now) => showFilm(now, stored);
+      return (now) => (isFilled(now) ? now : showFilm(now, stored));
     }
     case "audio": {
       const stored = await makeSound(retry, payload, node.id);
-      return (now) => showSound(now, stored);
+      return (now) => (isFilled(now) ? now : showSound(now, stored));
     }
     case "text": {
       // A text that stands there already stays until there is a new one.

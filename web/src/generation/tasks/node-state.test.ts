@@ -53,6 +53,25 @@ test("when the picture that a node showed is deleted, it shows the next one that
   });
 });
 
+test("a file that is put into a waiting node stays there, whatever becomes of the task", () => {
+  const task: TaskState = {
+    ...taskOf("pending"),
+    capability: "video",
+    target: { projectId: "p", canvasId: "c", nodeId: "film" },
+  };
+  const own = { content: "own", status: "success" } as const;
+  const nodes = [node("film", "video", own)];
+  expect(applyTaskStateToNodes(nodes, task)).toBe(nodes);
+  const output = {
+    capability: "video",
+    value: { url: "made", storageKey: "video:1", bytes: 1, mimeType: "video/mp4" },
+  } as const;
+  expect(applyTaskDelivery(nodes, { task, output })).toBe(nodes);
+  // One that is made anew holds its former film meanwhile.
+  const [again] = applyTaskDelivery([node("film", "video", { ...own, status: "loading" })], { task, output });
+  expect(again?.metadata).toMatchObject({ content: "made", status: "success", remoteTask: { status: "succeeded" } });
+});
+
 test("what has arrived stays, whatever is said of its task later, and comes only once", () => {
   const nodes = deliver(waiting(), taskOf("pending", "a"), "x");
   expect(applyTaskStateToNodes(nodes, taskOf("interrupted", "a"))).toBe(nodes);

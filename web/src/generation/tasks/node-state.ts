@@ -27,13 +27,19 @@ const placeIn = (node: CanvasNode, { target }: TaskState): Place | undefined =>
     ? node.metadata.images?.find((item) => item.id === target.itemId)
     : ({ ...node.metadata, id: node.id } as Place);
 
-/** Where a task belongs, unless that place is gone or a newer task has taken it. */
+/** A file that the user has put into a waiting node: whatever is made for that node finds it at work, or failed. */
+const isFilled = ({ content, status, remoteTask }: Partial<ImageItem>): boolean =>
+  Boolean(content) && status === "success" && !remoteTask;
+
+/** Where a task belongs, unless that place is gone, filled, or taken by a newer task. */
 function findPlace(nodes: Nodes, task: TaskState): { node: CanvasNode; place: Place } | undefined {
   const node = nodes.find(({ id }) => id === task.target.nodeId);
   const place = node?.type === task.capability ? placeIn(node, task) : undefined;
   const shown = place?.remoteTask;
   const isTaken = shown && shown.id !== task.id && shown.submittedAt > task.submittedAt;
-  return node && place && !isTaken ? { node, place } : undefined;
+  return node && place && !isTaken && !(task.target.itemId === undefined && isFilled(place))
+    ? { node, place }
+    : undefined;
 }
 
 export const isTaskTargetPresent = (nodes: Nodes, task: TaskState): boolean => findPlace(nodes, task) !== undefined;
@@ -150,7 +156,7 @@ export function applyTaskDelivery(nodes: Nodes, { task, output }: Pick<TaskDeliv
   if (!found || (found.place.remoteTask?.id === task.id && found.place.remoteTask.status === "succeeded")) {
     return nodes as CanvasNode[];
   }
-  const changed = withOutput(found.node, task, output.value);
   const done: TaskState = { ...task, status: "succeeded", progress: 100, phase: undefined, error: undefined };
-  return applyTaskStateToNodes(replace(nodes, found.node, changed), done);
+  const changed = withState(withOutput(found.node, task, output.value), done);
+  return mirror(replace(nodes, found.node, changed), changed, done);
 }

@@ -92,8 +92,9 @@ function putPicture(node: CanvasNode, itemId: string, stored: StoredMedia, isFac
   });
 }
 
-const isPlaceDeleted = ({ metadata: { images = [] } }: CanvasNode, itemId: string): boolean =>
-  images.length > 0 && images.every(({ id }) => id !== itemId);
+/** The picture was taken out of its stack, or the user has put a file into the node, which has no stack any more. */
+const isPlaceDeleted = ({ id: nodeId, metadata: { images = [], content } }: CanvasNode, itemId: string): boolean =>
+  images.length > 0 ? images.every(({ id }) => id !== itemId) : Boolean(content) && itemId !== nodeId;
 
 /** Puts one finished picture into its place. The first one is also what the node itself shows, in its shape. */
 export function showPicture(
@@ -102,9 +103,8 @@ export function showPicture(
   stored: StoredMedia,
   { width, height }: Size = NODE_TYPE_DEFAULTS.image,
 ): CanvasNode {
-  const { status, primaryImageId, content, images = [] } = node.metadata;
-  // Without its stack, a node with content shows a file that the user has put there meanwhile.
-  if (isPlaceDeleted(node, itemId) || (content && images.length === 0)) return node;
+  if (isPlaceDeleted(node, itemId)) return node;
+  const { status, primaryImageId, content } = node.metadata;
   const isFirst = !primaryImageId || !content;
   // Stopped meanwhile, the node is at rest, and what has arrived all the same stays.
   const now: NodeStatus = status === "loading" ? status : "success";

@@ -43,6 +43,6 @@ export async function generateFilm(run: Run, payload: Payload): Promise<void> {
   if (plan.mode === "remote_task") return runLongTasks(run, payload, { capability: "video", nodeId });
   onStarted?.({ nodeId, taskIds: [] });
   const stored = await makeFilm(run, payload, nodeId);
-  updateNode(host, nodeId, (node) => showFilm(node, stored));
+  updateNode(host, nodeId, (node) => (node.metadata.content ? node : showFilm(node, stored)));
   settleSource(run);
 }

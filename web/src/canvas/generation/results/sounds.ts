@@ -28,6 +28,6 @@ export async function generateSound(run: Run, payload: Payload): Promise<void> {
   if (plan.mode === "remote_task") return runLongTasks(run, payload, { capability: "audio", nodeId });
   onStarted?.({ nodeId, taskIds: [] });
   const stored = await makeSound(run, payload, nodeId);
-  updateNode(host, nodeId, (node) => showSound(node, stored));
+  updateNode(host, nodeId, (node) => (node.metadata.content ? node : showSound(node, stored)));
   settleSource(run);
 }
