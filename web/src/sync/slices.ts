@@ -2,7 +2,7 @@
 const SLICE_MS = 8;
 
 /** Timers would wait ever longer, for a whole second in a window that nobody sees. */
-const nextTurn = () =>
+export const nextTurn = () =>
   new Promise<void>((resolve) => {
     const { port1, port2 } = new MessageChannel();
     port1.addEventListener("message", () => {

@@ -7,7 +7,7 @@ import type { Arrival, SyncDomain } from "../contract.ts";
 import { copyProjectFile } from "../copy-file.ts";
 import { mergeEntities, mergeProjects, prepareMerge, sameList, stampProjects, timeOf } from "../merge.ts";
 import { knownSeconds, secondFiles } from "../second-files.ts";
-import { inSlices } from "../slices.ts";
+import { inSlices, nextTurn } from "../slices.ts";
 import { type ArrivedProjects, departingProjects } from "../travel.ts";
 import { namedMedia, weigh } from "../versions.ts";
 import { ensureWorkspaces, withWorkspace } from "../workspaces.ts";
@@ -89,6 +89,8 @@ export function canvasDomain(stores = pageStores): SyncDomain {
       const others = canvasesOf(projectsNow()).filter(({ id }) => !known.has(id));
       if (others.length > 0) stores.tellOthers?.(others.map(({ title }) => title));
       entityStore.getState().mergeEntities(now.mergeEntities);
+      // An open canvas has just taken over thousands of nodes: what comes next would add to that.
+      await nextTurn();
     },
 
     async leave(arrival, media) {
