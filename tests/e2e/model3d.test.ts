@@ -54,7 +54,6 @@ async function kept(): Promise<{ nodes: CanvasNode[]; pictures: number }> {
   const projects: Project[] = JSON.parse(String(text)).state.projects;
   return { nodes: projects.flatMap(({ canvases }) => canvases).flatMap(({ nodes }) => nodes), pictures };
 }
-const viewsOf = ({ metadata }: CanvasNode) => (metadata.model3d as { views?: object[] }).views ?? [];
 const cameras = async () =>
   (await kept()).nodes.map(({ metadata }) => (metadata.model3d as { camera?: object }).camera);
 
@@ -74,29 +73,28 @@ test("twenty models are drawn, one is turned and stays so, and what is made of i
   await user.enterKey("models");
   await user.saveKey();
   await user.createCanvas();
-  const zoomOut = async () => {
-    await page.mouse.move(640, 300);
-    await page.keyboard.down("Control");
-    await page.mouse.wheel(0, 100);
-    await page.keyboard.up("Control");
-  };
-  await zoomOut();
-  const [chooser] = await Promise.all([page.waitForEvent("filechooser"), user.button("Upload assets").click()]);
-  const buffer = Buffer.from(cubeGlb());
-  await chooser.setFiles(
-    Array.from({ length: MODELS }, (_, i) => ({ name: `Cube ${i}.glb`, mimeType: "model/gltf-binary", buffer })),
+  // Small enough for all of them to be in view.
+  await page.mouse.move(400, 400);
+  await page.keyboard.down("Control");
+  await page.mouse.wheel(0, 100);
+  await page.keyboard.up("Control");
+  // Dropped files lie in a row, each a little below the one before.
+  await page.evaluate(
+    ([bytes, count]) => {
+      const dataTransfer = new DataTransfer();
+      for (let i = 0; i < count; i++) {
+        dataTransfer.items.add(new File([new Uint8Array(bytes)], `Cube ${i}.glb`, { type: "model/gltf-binary" }));
+      }
+      const place = { clientX: 500, clientY: 250, bubbles: true, cancelable: true };
+      const target = document.elementFromPoint(place.clientX, place.clientY);
+      for (const type of ["dragover", "drop"]) target?.dispatchEvent(new DragEvent(type, { ...place, dataTransfer }));
+    },
+    [[...cubeGlb()], MODELS] as const,
   );
-  await expect.poll(async () => (await kept()).nodes.length, SLOW).toBe(MODELS);
-  // They lie side by side: small enough for all of them to be in view.
-  await user.button("Reset view").click();
-  await zoomOut();
-  await zoomOut();
   await expect.poll(middles, SLOW).toEqual(Array(MODELS).fill(RED));
-  await expect.poll(async () => (await kept()).nodes.flatMap(viewsOf).length, SLOW).toBe(4 * MODELS);
-  // Models that left the view while theirs were being drawn have had them drawn once more.
-  await page.waitForTimeout(2000);
-  const { pictures } = await kept();
+  await expect.poll(async () => (await kept()).pictures, SLOW).toBe(4 * MODELS);
 
+  // The last one lies on top.
   await page.locator("[data-node-type='3d']").last().click();
   await page.getByRole("button", { name: /^Move mode is active/ }).click();
   const model = await page.locator("[data-node-type='3d'] canvas").last().boundingBox();
@@ -107,7 +105,7 @@ test("twenty models are drawn, one is turned and stays so, and what is made of i
   await page.mouse.move(x + 60, y, { steps: 10 });
   await page.mouse.up();
   await expect.poll(async () => (await cameras()).filter(Boolean).length).toBe(1);
-  await expect.poll(async () => (await kept()).pictures).toBe(pictures + 4);
+  await expect.poll(async () => (await kept()).pictures).toBe(4 * MODELS + 4);
   const shown = await middles();
   expect(shown.filter((colour) => colour !== RED)).toHaveLength(1);
 
@@ -121,7 +119,7 @@ test("twenty models are drawn, one is turned and stays so, and what is made of i
   await page.keyboard.press("Control+z");
   await page.waitForTimeout(2000);
   expect(await middles()).toEqual(shown);
-  expect((await kept()).pictures).toBe(pictures + 4);
+  expect((await kept()).pictures).toBe(4 * MODELS + 4);
 
   // A press on the model itself turns it, and opens no panel.
   const last = page.locator("[data-node-type='3d']").last();

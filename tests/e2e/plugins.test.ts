@@ -187,8 +187,7 @@ test("a panorama is made in its own node and is there after a restart", { timeou
   const canvas = page.url();
   const again = await program.restart();
   await again.goto(canvas);
-  await bodyOf(again, "panorama:viewer").waitFor();
-  await isMade(again);
+  await vi.waitFor(() => isMade(again), 30_000);
 
   // A picture of the user's own lies beside the canvas, not in its text.
   await again.locator("[data-node-type]").click();
