@@ -179,10 +179,9 @@ test("a text about a large picture goes to the plan alone", async () => {
     return file.size;
   });
   expect(size).toBeGreaterThan(2.9e6);
-  // Only then it has its size, and the dot its place.
   await page.locator("[data-node-type=image] img").waitFor();
-  const dot = await page.locator("[data-node-type=image] [data-handle=source]").boundingBox();
-  await page.mouse.move((dot?.x ?? 0) + 6, (dot?.y ?? 0) + 6);
+  // Waits until it stands still: the view moves to a new picture.
+  await page.locator("[data-node-type=image] [data-handle=source]").hover();
   await page.mouse.down();
   await page.mouse.move(1150, 200, { steps: 10 });
   await page.mouse.up();
