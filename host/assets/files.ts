@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from "node:crypto";
-import { constants, createReadStream, createWriteStream, type Stats } from "node:fs";
+import { constants, createReadStream, type Stats } from "node:fs";
 import { chmod, copyFile, lstat, open, readdir, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, isAbsolute, join, relative, sep, win32 } from "node:path";
 import { pipeline } from "node:stream/promises";
@@ -168,8 +168,10 @@ export async function arrive<T>(path: string, content: Blob, take: (file: Arrive
       yield piece;
     }
   }
+  // Open before the first piece: a stream that opens it by itself can still do so after a failure has cleared it away.
+  const file = await open(path, "wx");
   try {
-    await pipeline(pieces, createWriteStream(path, { flags: "wx", flush: true, highWaterMark: WAITING_BYTES }));
+    await pipeline(pieces, file.createWriteStream({ flush: true, highWaterMark: WAITING_BYTES }));
     if (bytes !== content.size) throw new Error("The file is cut off");
     return await take({ path, digest: { bytes, sha256: hash.digest("hex") } });
   } finally {
