@@ -1,8 +1,8 @@
 import { isFields } from "../lib/script/fields.ts";
+import { atOnce } from "../lib/slices.ts";
 import type { Canvas, CanvasNode, Project } from "../types/canvas.ts";
 import type { ScriptEntity } from "../types/script.ts";
 import { isWaiting, restingCanvas, withRunOf } from "./runs.ts";
-import { atOnce } from "./slices.ts";
 import {
   canvasContent,
   contentOf,

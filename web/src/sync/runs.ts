@@ -1,6 +1,7 @@
 import { isFields } from "../lib/script/fields.ts";
 import { isAtWork } from "../lib/script/node-picture.ts";
 import { settleScriptOutputStatus } from "../lib/script/record.ts";
+import { withoutRun } from "../project/model/without-run.ts";
 import type { Canvas, CanvasNode, ImageItem, NodeMetadata, TextItem } from "../types/canvas.ts";
 import type { ScriptRecord } from "../types/script.ts";
 
@@ -15,16 +16,6 @@ function restingScript(script: ScriptRecord): ScriptRecord {
   return { ...script, output: { ...script.output, status: "idle" } };
 }
 
-const restingItems = <T extends ImageItem | TextItem>(items: readonly T[]): T[] =>
-  items
-    .filter(({ status }) => status !== "loading")
-    .map((item) => {
-      const { remoteTask: _, ...rest } = item as ImageItem;
-      return rest as T;
-    });
-const primaryOf = (id: string | undefined, items: readonly { id: string }[]) =>
-  items.some((item) => item.id === id) ? id : items[0]?.id;
-
 const hasRun = ({ metadata }: CanvasNode): boolean => {
   const { remoteTask, isSubmitting, images = [], texts = [] } = metadata;
   const items: Partial<ImageItem>[] = [...images, ...texts];
@@ -38,16 +29,7 @@ const hasRun = ({ metadata }: CanvasNode): boolean => {
 /** A node as if nobody were making anything for it. */
 export function restingNode(node: CanvasNode): CanvasNode {
   if (!hasRun(node)) return node;
-  const { remoteTask: _, isSubmitting: __, ...metadata } = node.metadata;
-  if (metadata.status === "loading") metadata.status = "idle";
-  if (metadata.images) {
-    metadata.images = restingItems(metadata.images);
-    if (metadata.primaryImageId) metadata.primaryImageId = primaryOf(metadata.primaryImageId, metadata.images);
-  }
-  if (metadata.texts) {
-    metadata.texts = restingItems(metadata.texts);
-    if (metadata.primaryTextId) metadata.primaryTextId = primaryOf(metadata.primaryTextId, metadata.texts);
-  }
+  const metadata = withoutRun(node.metadata);
   if (metadata.script && isWriting(metadata)) metadata.script = restingScript(metadata.script);
   return { ...node, metadata };
 }

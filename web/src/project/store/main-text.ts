@@ -1,3 +1,4 @@
+import { nextTurn, SLICE_MS } from "../../lib/slices.ts";
 import type { Canvas, Project } from "../../types/canvas.ts";
 
 /** A part of the main text: itself, or the key of one that the worker has. */
@@ -13,10 +14,6 @@ export interface WriteAnswer {
   revision: number;
   error?: string;
 }
-
-/** How long the page may be held before other work gets its turn. */
-const SLICE_MS = 8;
-const nextTurn = () => new Promise<void>((resolve) => setTimeout(resolve));
 
 type Parts = Iterable<object | string>;
 

@@ -1,3 +1,4 @@
+import { inSlices, nextTurn } from "../../lib/slices.ts";
 import { type ProjectStore, useProjectStore } from "../../project/store/project-store.ts";
 import { type ScriptEntityStore, useScriptEntityStore } from "../../project/store/script-entity-store.ts";
 import type { Project } from "../../types/canvas.ts";
@@ -7,7 +8,6 @@ import type { Arrival, SyncDomain } from "../contract.ts";
 import { copyProjectFile } from "../copy-file.ts";
 import { mergeEntities, mergeProjects, prepareMerge, sameList, stampProjects, timeOf } from "../merge.ts";
 import { knownSeconds, secondFiles } from "../second-files.ts";
-import { inSlices, nextTurn } from "../slices.ts";
 import { type ArrivedProjects, departingProjects } from "../travel.ts";
 import { namedMedia, weigh } from "../versions.ts";
 import { ensureWorkspaces, withWorkspace } from "../workspaces.ts";

@@ -1,6 +1,6 @@
 import { isFields } from "../../lib/script/fields.ts";
+import { inSlices } from "../../lib/slices.ts";
 import type { WebdavDomain } from "../../ui/shared/settings-tables.ts";
-import { inSlices } from "../slices.ts";
 import { manifestOf, type WebdavFileEntry } from "../webdav/manifest.ts";
 
 /** As deep lie the nodes of canvases. What lies deeper is small, and written in one go. */

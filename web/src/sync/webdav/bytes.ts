@@ -1,4 +1,4 @@
-import { inSlices } from "../slices.ts";
+import { inSlices } from "../../lib/slices.ts";
 
 /** Manifests have many millions of bytes, and whoever moves them in one go holds the page. */
 const PIECE = 2 ** 18;

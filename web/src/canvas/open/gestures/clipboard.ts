@@ -3,7 +3,8 @@ import { copyScriptLinks } from "../../../lib/script/copy-links.ts";
 import { nodesBounds } from "../../../project/graph/groups.ts";
 import { MENTION_PATTERN, nodeToken } from "../../../project/graph/mention-tokens.ts";
 import { registerStorageReferences } from "../../../project/media/storage-references.ts";
-import type { CanvasNode, Connection, ImageItem, NodeMetadata, TextItem } from "../../../types/canvas.ts";
+import { withoutRun } from "../../../project/model/without-run.ts";
+import type { CanvasNode, Connection, NodeMetadata } from "../../../types/canvas.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 import { adoptForeignMedia } from "./copy-media.ts";
 import { selectOnly } from "./selection.ts";
@@ -23,31 +24,9 @@ registerStorageReferences("canvas-clipboard", () => clipboard);
 
 export const copyTitle = (title: string): string => (title.endsWith(COPY) ? title : title + COPY);
 
-const settled = <T extends ImageItem | TextItem>(items: readonly T[]): T[] =>
-  items
-    .filter((item) => item.status !== "loading")
-    .map((item) => {
-      const { remoteTask: _, ...rest } = item as ImageItem;
-      return rest as T;
-    });
-
-const present = (id: string | undefined, items: readonly { id: string }[]) =>
-  items.some((item) => item.id === id) ? id : items[0]?.id;
-
 /** A copy has its own life: no run will ever deliver into it, and only what was copied with it belongs to it. */
-export function copyMetadata(source: NodeMetadata, ids?: ReadonlyMap<string, string>): NodeMetadata {
-  const { remoteTask: _, isSubmitting: __, ...metadata } = copyScriptLinks(source, ids);
-  if (metadata.status === "loading") metadata.status = "idle";
-  if (metadata.images) {
-    metadata.images = settled(metadata.images);
-    if (metadata.primaryImageId) metadata.primaryImageId = present(metadata.primaryImageId, metadata.images);
-  }
-  if (metadata.texts) {
-    metadata.texts = settled(metadata.texts);
-    if (metadata.primaryTextId) metadata.primaryTextId = present(metadata.primaryTextId, metadata.texts);
-  }
-  return metadata;
-}
+export const copyMetadata = (source: NodeMetadata, ids?: ReadonlyMap<string, string>): NodeMetadata =>
+  withoutRun(copyScriptLinks(source, ids));
 
 export function copySelection({ projectId, board }: OpenCanvas): void {
   const { nodes, connections, selectedNodeIds: ids } = board.getState();

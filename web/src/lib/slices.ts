@@ -1,5 +1,5 @@
 /** How long the page may be held before other work gets its turn. */
-const SLICE_MS = 8;
+export const SLICE_MS = 8;
 
 /** Timers would wait ever longer, for a whole second in a window that nobody sees. */
 export const nextTurn = () =>
