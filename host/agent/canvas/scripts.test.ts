@@ -110,6 +110,11 @@ test("an asset is one entity by its name, whose free places take pictures of the
   tellScript([], {}, node("r", "image", { status: "loading", scriptEntityRef: { entityId: "ent_Mia", refId: "one" } }));
   expect(await asset("Mia", { generate: true })).toContain("参考图正在生成（图片节点 r），未重复提交");
   expect(sent().map(({ type }) => type)).toEqual(["script_entity_upsert", "script_bind_entity"]);
+
+  tellScript([]);
+  tellEntities({ ...entity("Mia", slot("one")), role: "lead", appearance: "Red coat" });
+  await asset("Mia", { generate: true, role: "", appearance: "Blue coat" });
+  expect(sent().at(-1)?.prompt).toBe("【角色：Mia · lead】\nBlue coat");
 });
 
 test("new shots take the places of old ones, and one unknown name keeps all of them out", async () => {
@@ -219,4 +224,11 @@ test("key frames are made of the shots that lack one, with their characters' pic
   expect(said).toContain("已应用 1 条；跳过 1 条：已有进行中任务。已提交 1 个镜头的分镜关键帧生成。图片节点：frame。");
   agent.answerWith(() => ({ status: "skipped", reason: "目标白板未打开" }));
   expect(await make()).toBe("操作未生效：目标白板未打开");
+  sent();
+
+  // Her picture stands on another canvas, and the script has a model of its own.
+  tellEntities(entity("Mia", slot("x", "elsewhere")));
+  agent.page.send(AGENT.setModels.channel, [managed, { ...managed, id: "old", provider: "fal", isDefault: false }]);
+  await make({ shotIds: ["d"] });
+  expect(sent()).toMatchObject([{ shotId: "d", settings: { metadata: { model: "old", size: "1:1" } } }]);
 });

@@ -4,8 +4,8 @@ import { imageGenMetadataPatch } from "#lib/script/generation-templates.ts";
 import { storyboardImageStateOf } from "#lib/script/shot-nodes.ts";
 import type { ScriptImageGen, ScriptShot } from "../../../../web/src/types/script.ts";
 import { chooseModel3dViews, type Model3dSelection, reference3dSelections } from "./generation-parameters.ts";
-import { chooseImageModel } from "./models.ts";
-import { entitiesOf, givesPicture } from "./script-assets.ts";
+import { type ChosenModel, chooseImageModel } from "./models.ts";
+import { entitiesOf } from "./script-assets.ts";
 import { findScript } from "./script-node.ts";
 import { type CanvasTools, defineTool, fields, listOf, number, outcomeText, text } from "./tool.ts";
 import { GENERATION_WAIT_HINT } from "./wait-hint.ts";
@@ -103,22 +103,26 @@ export const createKeyFrameTools = (tools: CanvasTools) => ({
 
       const entities = entitiesOf(tools);
       if (!entities) return "脚本实体表尚未同步，无法确认分镜关键帧的资产引用";
-      const references = new Map(due.map((shot) => [shot, picturesOf(shot, entities, canvas)]));
-      const bare = due.filter((shot) => references.get(shot)?.length === 0);
+      const bare = due.filter((shot) => readySlots(shot, entities).length === 0);
       if (bare.length > 0) {
         return `以下镜头没有就绪资产参考图，未提交分镜关键帧：${bare.map(({ no }) => `#${no}`).join("、")}。请先用 canvas_script_asset 绑定或生成参考资产。`;
       }
-      const models3d = [...references.values()].flat().filter((id) => nodeOf(id)?.type === "3d");
-      const chosen = chooseModel3dViews(canvas, models3d, reference3dSelections);
+      const models3d = new Map(
+        due.map((shot) => {
+          const nodeIds = readySlots(shot, entities).map(({ nodeId }) => nodeId);
+          return [shot, nodeIds.filter((id) => id !== undefined && nodeOf(id)?.type === "3d") as string[]];
+        }),
+      );
+      const chosen = chooseModel3dViews(canvas, [...models3d.values()].flat(), reference3dSelections);
       if ("error" in chosen) return chosen.error;
-      const model = chooseImageModel(tools, named, 1);
+      const model = chooseFrameModel(tools, named, template.imageGen?.model);
       if ("error" in model) return model.error;
 
       const made = imageGenMetadataPatch({ ...template.imageGen, ...(model.id && { model: model.id }), ...settings });
       const managed = model.entry?.provider === "lumavane" && { managedImageModel: model.entry.id };
       const receipts = await tools.emit(
         due.map((shot): AgentCanvasOp => {
-          const own = Object.entries(chosen.views).filter(([id]) => references.get(shot)?.includes(id));
+          const own = Object.entries(chosen.views).filter(([id]) => models3d.get(shot)?.includes(id));
           const views = own.length > 0 && { reference3dViews: Object.fromEntries(own) };
           const { shotId } = shot;
           const metadata = { ...made, ...views };
@@ -139,15 +143,17 @@ export const createKeyFrameTools = (tools: CanvasTools) => ({
   }),
 });
 
-/** The nodes of the canvas that show what a shot refers to. */
-function picturesOf(
-  { entityRefs }: ScriptShot,
-  entities: readonly AgentScriptEntity[],
-  { nodes }: ReturnType<CanvasTools["snapshot"]>,
-): string[] {
-  const slots = entityRefs.flatMap((entityId) => entities.find(({ id }) => id === entityId)?.refs ?? []);
-  const ready = slots.filter(({ state }) => state === "ready").map(({ nodeId }) => nodeId);
-  return [...new Set(ready)].filter(
-    (nodeId) => nodeId !== undefined && nodes.some((node) => node.id === nodeId && givesPicture(node)),
-  ) as string[];
+/**
+ * The pictures of what a shot refers to. The page brings those that stand on another canvas, or only in the library, to
+ * this one.
+ */
+const readySlots = ({ entityRefs }: ScriptShot, entities: readonly AgentScriptEntity[]) =>
+  entityRefs
+    .flatMap((entityId) => entities.find(({ id }) => id === entityId)?.refs ?? [])
+    .filter(({ state }) => state === "ready");
+
+/** Without a wish the model that the script was given for its images, as long as it takes references. */
+function chooseFrameModel(tools: CanvasTools, named: string | undefined, ofScript: string | undefined): ChosenModel {
+  const own = !named?.trim() && ofScript ? chooseImageModel(tools, ofScript, 1) : undefined;
+  return own && !("error" in own) ? own : chooseImageModel(tools, named, 1);
 }

@@ -17,7 +17,7 @@ import { GENERATION_WAIT_HINT } from "./wait-hint.ts";
 export const entitiesOf = ({ told, snapshot }: CanvasTools): AgentScriptEntity[] | undefined =>
   told.entities?.filter(({ projectId }) => projectId === snapshot().projectId);
 
-export const givesPicture = ({ type, referenceKind }: AgentCanvasNode): boolean =>
+const givesPicture = ({ type, referenceKind }: AgentCanvasNode): boolean =>
   type === "image" || referenceKind === "image";
 
 type Described = Partial<Pick<ScriptEntity, "role" | "appearance" | "consistency" | "imagePrompt">>;
@@ -84,10 +84,12 @@ export const createScriptAssetTool = (tools: CanvasTools): ToolDefinition =>
       const existing = entities.find((entity) => entity.name === name);
       const entityId = existing?.id ?? `ent_${randomId(10)}`;
       const slots: Pick<EntityRefSlot, "id" | "state">[] = existing?.refs ?? newSlots(Math.max(1, pictures.length));
-      const told = { role, appearance, consistency, imagePrompt };
+      const told: Described = Object.fromEntries(
+        Object.entries({ role, appearance, consistency, imagePrompt }).filter(([, value]) => value),
+      );
       const entity = {
         ...{ id: entityId, projectId, group, name },
-        ...(Object.fromEntries(Object.entries(told).filter(([, value]) => value)) as Described),
+        ...told,
         ...(!existing && { refs: slots as EntityRefSlot[] }),
       };
       const send = async (said: string, ...more: AgentCanvasOp[]) =>
@@ -134,7 +136,7 @@ export const createScriptAssetTool = (tools: CanvasTools): ToolDefinition =>
       if (!slot) return `实体「${name}」没有任何参考槽位，无法生成参考图；请改用新实体名`;
 
       const nodeId = `image-${randomId()}`;
-      const prompt = composeEntityRefPrompt({ group, name, ...told });
+      const prompt = composeEntityRefPrompt({ ...existing, ...told, group, name });
       const metadata = {
         prompt,
         scriptEntityRef: { entityId, refId: slot.id },

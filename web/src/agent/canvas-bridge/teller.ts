@@ -128,11 +128,9 @@ function listEntities(): AgentScriptEntity[] | undefined {
   const { hydrated, entitiesByProject } = useScriptEntityStore.getState();
   if (!hydrated) return undefined;
   return useProjectStore.getState().projects.flatMap((project) =>
-    entitiesByProject(project.id).map(({ id, group, name, refs }) => ({
-      id,
+    entitiesByProject(project.id).map(({ createdAt: _, updatedAt: __, refs, ...entity }) => ({
+      ...entity,
       projectId: project.id,
-      group,
-      name,
       refs: refs.map((slot) => ({
         id: slot.id,
         label: slot.label,

@@ -158,7 +158,11 @@ export interface AgentModelEntry {
   isDefault: boolean;
 }
 
-export interface AgentScriptEntity extends Pick<ScriptEntity, "id" | "projectId" | "group" | "name"> {
+export interface AgentScriptEntity
+  extends Pick<
+    ScriptEntity,
+    "id" | "projectId" | "group" | "name" | "role" | "appearance" | "consistency" | "imagePrompt"
+  > {
   refs: Pick<EntityRefSlot, "id" | "label" | "state" | "source" | "nodeId">[];
 }
 
