@@ -82,6 +82,28 @@ test("a reference goes out smaller and on white, but as it is with a mask or wit
   expect((await base64Of(await getImageBlob(stored.storageKey ?? ""))) === unchanged).toBe(true);
 });
 
+test("a word that a service refuses by its name is said in its way, at once from then on", async () => {
+  const user = standInUser("image-5");
+  const config = user.config({ ...IMAGE, name: "gpt-image-own" });
+  const refuse = (message: string) => user.answerNext({ status: 400, body: { error: { message } } });
+  const dataUrl = await readFileAsDataUrl(await picture(30, 20));
+  const reference: ReferenceImage = { id: "r", name: "r.png", type: "image/png", dataUrl };
+
+  await refuse("Unknown parameter: 'response_format'.");
+  expect(await requestGeneration(config, "a cat")).toHaveLength(1);
+  await refuse("Duplicate parameter: 'image'. Use the array syntax instead e.g. 'image[]=<value>'.");
+  expect(await requestEdit(config, "bluer", [reference, reference])).toHaveLength(1);
+  await requestEdit(config, "bluer", [reference, reference]);
+  await refuse("Your prompt was refused");
+  await expect(requestGeneration(config, "a cat")).rejects.toThrow("Your prompt was refused");
+
+  const names = (await user.requests()).map(({ body }) =>
+    Array.isArray(body) ? body.map(({ name }: { name: string }) => name) : Object.keys(body),
+  );
+  expect(names.map((sent) => sent.includes("response_format"))).toEqual([true, ...Array(5).fill(false)]);
+  expect(names.map((sent) => sent.filter((name) => name === "image[]").length)).toEqual([0, 0, 0, 2, 2, 0]);
+});
+
 test("a reference that is gone costs nothing", async () => {
   const user = standInUser("image-3");
   const gone: ReferenceImage = { id: "r", name: "r.png", type: "image/png", dataUrl: "", storageKey: "image:gone" };

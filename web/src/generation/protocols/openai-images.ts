@@ -5,6 +5,7 @@ import { usesPlan } from "../config/model-config.ts";
 import { compressReferenceFiles } from "../references/compress-references.ts";
 import { referenceFile } from "../references/reference-files.ts";
 import { toRequestError } from "../shared/errors.ts";
+import { sendAmended } from "../shared/send-amended.ts";
 import { sendCommon } from "../shared/send-common.ts";
 import { assertAiSourceAvailable } from "../sources/ai-source-store.ts";
 import { chooseManagedModel } from "../sources/managed-catalog.ts";
@@ -49,14 +50,14 @@ async function send(config: AiConfig, request: ImageRequest): Promise<unknown> {
   const { model } = config;
   const settings = await imageSettings(config);
   const response_format = "b64_json";
+  const order = (path: `/${string}`, whole: FormData | Record<string, unknown>) =>
+    sendAmended(config, whole, (data) => sendCommon(config, "image", { path, data, signal }));
   if (references.length === 0) {
-    const data = { model, prompt, n: count, ...settings, response_format };
-    return sendCommon(config, "image", { path: "/images/generations", data, signal });
+    return order("/images/generations", { model, prompt, n: count, ...settings, response_format });
   }
   const sent = await compressReferenceFiles(config, references, { signal, preserveOriginal: Boolean(mask) });
   const fields = { model, prompt, n: String(count), response_format, ...settings };
-  const data = await editForm(fields, { ...request, references: sent });
-  return sendCommon(config, "image", { path: "/images/edits", data, signal });
+  return order("/images/edits", await editForm(fields, { ...request, references: sent }));
 }
 
 /** New pictures, or pictures made from references, through the image interface of the common format. */

@@ -14,6 +14,7 @@ import {
 import { bearer, sendRequest } from "../shared/http.ts";
 import { idOf, record, textOf } from "../shared/json.ts";
 import { assertNoJsonBody } from "../shared/media-answer.ts";
+import { sendAmended } from "../shared/send-amended.ts";
 import { clampVideoSeconds, videoResolutionName, videoSizeFromRatio } from "./video-settings.ts";
 
 const MAX_REFERENCES = 7;
@@ -60,8 +61,11 @@ export async function createOpenAIVideo(config: AiConfig, request: VideoRequest)
   const { signal } = request;
   try {
     const url = buildV1Url(config.baseUrl, "/videos");
-    const data = await taskForm(config, request);
-    const task = readTask(await sendRequest({ method: "post", url, headers: bearer(config.apiKey), data, signal }));
+    const headers = bearer(config.apiKey);
+    const answer = await sendAmended(config, await taskForm(config, request), (data) =>
+      sendRequest({ method: "post", url, headers, data, signal }),
+    );
+    const task = readTask(answer);
     const id = idOf(task.id) || idOf(task.task_id);
     if (!id) throw missingIn(task, translate("apiErrors.noVideoTaskId"));
     return id;
