@@ -105,6 +105,9 @@ test("plain JSON and a lone closing event are answers too", async () => {
   const user = standInUser("text-5");
   await user.answerNext({ body: { output: [{ type: "message", content: [{ text: "plain" }] }] } });
   expect(await requestImageQuestion(user.config(TEXT), HI, () => {})).toBe("plain");
+  const unnamed = JSON.stringify({ output: [{ type: "message", content: [{ text: "unnamed" }] }] }, null, 2);
+  await user.answerNext({ headers: { "content-type": "text/plain" }, body: unnamed });
+  expect(await requestImageQuestion(user.config(TEXT), HI, () => {})).toBe("unnamed");
   await user.answerNext({
     headers: stream,
     body: ['data: {"type":"response.output_text.done",\r\n', 'data: "text":"done"}'],

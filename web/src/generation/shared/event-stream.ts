@@ -1,3 +1,5 @@
+import { parseJson } from "./json.ts";
+
 const BLANK_LINE = /\r?\n\r?\n/;
 
 function dataOf(event: string): string {
@@ -8,11 +10,15 @@ function dataOf(event: string): string {
     .trim();
 }
 
-const parse = (events: string[]): unknown[] =>
-  events
-    .map(dataOf)
-    .filter((data) => data && data !== "[DONE]")
-    .map((data): unknown => JSON.parse(data));
+/** A whole answer in one piece, from a service that doesn't send events and doesn't say so. */
+const plainBody = (event: string): unknown => (/^\s*\{/.test(event) ? parseJson(event) : undefined);
+
+function read(event: string): unknown[] {
+  const plain = plainBody(event);
+  if (plain !== undefined) return [plain];
+  const data = dataOf(event);
+  return data && data !== "[DONE]" ? [JSON.parse(data)] : [];
+}
 
 /** Reads server-sent events; each step gives those that one piece of the answer completed. */
 export async function* readEventStream(body: ReadableStream<Uint8Array>): AsyncGenerator<unknown[]> {
@@ -25,7 +31,7 @@ export async function* readEventStream(body: ReadableStream<Uint8Array>): AsyncG
       buffer += done ? decoder.decode() : decoder.decode(value, { stream: true });
       const events = buffer.split(BLANK_LINE);
       buffer = done ? "" : (events.pop() ?? "");
-      yield parse(events);
+      yield events.flatMap(read);
       if (done) return;
     }
   } finally {
