@@ -63,6 +63,8 @@ export function createGatewayCredentials(cloud: GatewayKeys, now: () => number) 
     if (renewal) return renewal;
     const stored = await cloud.getStoredGateway();
     if (renewal) return renewal;
+    // Each who came at the same time has read one of his own.
+    if (isGood(held, models)) return held;
     if (!isGood(stored, models)) return renew(models, stored);
     held = stored;
     return stored;
@@ -73,7 +75,8 @@ export function createGatewayCredentials(cloud: GatewayKeys, now: () => number) 
 
     /** After the gateway has refused one. Whoever comes late with the same gets the new one. */
     replace(refused: GatewayCredential, models: Models): Promise<GatewayCredential> {
-      if (held !== refused) return get(models);
+      if (renewal) return renewal;
+      if (held && held.secret !== refused.secret) return get(models);
       held = null;
       return renew(models, refused);
     },

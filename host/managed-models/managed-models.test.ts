@@ -2,11 +2,17 @@ import { mkdtempSync, readdirSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { MANAGED_MODELS, type ManagedModelRequest, type ManagedModelResponse } from "#lib/desktop/managed-models.ts";
+import {
+  MANAGED_MODELS,
+  type ManagedModelDescriptor,
+  type ManagedModelRequest,
+  type ManagedModelResponse,
+} from "#lib/desktop/managed-models.ts";
 import type { StandInReply } from "../../tests/stand-ins/contract.ts";
 import { startPlayedCloud } from "../cloud/played-cloud.ts";
 import { createHostContext } from "../context.ts";
 import { createFakeShell } from "../shell/fake.ts";
+import { createGatewayCredentials } from "./credentials.ts";
 import { createMediaFiles } from "./media-files.ts";
 import { startManagedModels } from "./start.ts";
 
@@ -68,6 +74,18 @@ test("four pictures whose stored key is refused share one renewal", async () => 
   ]);
   const sent = seen.filter(({ route }) => route === TASKS).at(-1);
   expect(sent?.headers.get("authorization")).toBe(`Bearer ${play.gatewaySecret}`);
+});
+
+test("four who begin at once with a refused key of an earlier start share one renewal, too", async () => {
+  const models = [{ id: "plan-image" }] as ManagedModelDescriptor[];
+  const key = (secret: string) => ({ tokenId: "t", secret, expiresAt: "2999-01-01", modelIds: ["plan-image"] });
+  const rotateGateway = vi.fn(async () => key("new"));
+  const cloud = { getStoredGateway: async () => key("refused"), issueGateway: rotateGateway, rotateGateway };
+  const credentials = createGatewayCredentials(cloud, Date.now);
+  const refused = await Promise.all([1, 2, 3, 4].map(() => credentials.get(models)));
+  const renewed = await Promise.all(refused.map((one) => credentials.replace(one, models)));
+  expect(renewed.map(({ secret }) => secret)).toEqual(Array(4).fill("new"));
+  expect(rotateGateway).toHaveBeenCalledOnce();
 });
 
 test("what was ordered is fetched when the plan is over, or its models can't be read", async () => {
