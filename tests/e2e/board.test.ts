@@ -1,9 +1,9 @@
 import { chromium, type Page } from "playwright";
 import { preview } from "vite";
 import { expect, test } from "vitest";
-import type { Project } from "../../web/src/types/canvas.ts";
 import { CHROMIUM } from "../support/chromium.ts";
 import { Program } from "../support/program.ts";
+import { storedProjects, storedText } from "../support/stored.ts";
 
 interface Host {
   page: Page;
@@ -50,22 +50,6 @@ async function startSite(): Promise<Host> {
     },
   };
 }
-
-const storedText = (page: Page) =>
-  page.evaluate(async () => {
-    const database = await new Promise<IDBDatabase>((resolve) => {
-      const opening = indexedDB.open("lumavane");
-      opening.onsuccess = () => resolve(opening.result);
-    });
-    const reading = database.transaction("app_state").objectStore("app_state").get("lumavane:canvas_store");
-    await new Promise((resolve) => {
-      reading.onsuccess = resolve;
-    });
-    database.close();
-    return String(reading.result ?? "");
-  });
-const storedProjects = async (page: Page): Promise<Project[]> =>
-  JSON.parse((await storedText(page)) || '{"state":{"projects":[]}}').state.projects;
 
 const pastePicture = (page: Page) =>
   page.evaluate(async () => {

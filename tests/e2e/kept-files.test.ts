@@ -5,37 +5,13 @@ import type { Page } from "playwright";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { Project } from "../../web/src/types/canvas.ts";
 import { Program } from "../support/program.ts";
+import { CANVAS_STORE, storedProjects, storedText } from "../support/stored.ts";
 
 let program: Program;
 beforeAll(async () => {
   program = await Program.start();
 });
 afterAll(() => program.dispose());
-
-const STORE = "lumavane:canvas_store";
-
-/** Reads, or replaces, a text of the page's database. */
-const storedText = (page: Page, key: string, replacement?: string) =>
-  page.evaluate(
-    async ([name, text]) => {
-      const database = await new Promise<IDBDatabase>((resolve) => {
-        const opening = indexedDB.open("lumavane");
-        opening.onsuccess = () => resolve(opening.result);
-      });
-      const transaction = database.transaction("app_state", "readwrite", { durability: "strict" });
-      const texts = transaction.objectStore("app_state");
-      const reading = texts.get(name);
-      if (text !== undefined) texts.put(text, name);
-      await new Promise((resolve) => {
-        transaction.oncomplete = resolve;
-      });
-      database.close();
-      return reading.result as string | undefined;
-    },
-    [key, replacement] as const,
-  );
-const storedProjects = async (page: Page): Promise<Project[]> =>
-  JSON.parse((await storedText(page, STORE)) ?? '{"state":{"projects":[]}}').state.projects;
 
 const goTo = (page: Page, path: string) =>
   page.evaluate((hash) => {
@@ -80,15 +56,15 @@ test("a canvas is as it was after a kill, and a damaged store costs nothing that
   await goTo(page, "/projects");
   await page.getByText("Film").first().waitFor();
 
-  await storedText(page, STORE, "{");
+  await storedText(page, CANVAS_STORE, "{");
   await page.reload();
   await page.getByText("部分项目数据已损坏").waitFor();
   await createProject(page, "Second film");
-  await expect.poll(async () => (await storedText(page, STORE))?.includes("Second film")).toBe(true);
+  await expect.poll(async () => (await storedText(page))?.includes("Second film")).toBe(true);
   await goTo(page, "/projects");
   await page.reload();
   await page.getByText("Second film").first().waitFor();
-  expect(await storedText(page, `${STORE}:unreadable`)).toBe("{");
+  expect(await storedText(page, `${CANVAS_STORE}:unreadable`)).toBe("{");
 });
 
 test("pictures are files of the project's folder, which moves without losing one", async () => {
@@ -97,7 +73,7 @@ test("pictures are files of the project's folder, which moves without losing one
   if (!known) throw new Error("No project");
   const { workspacePath: _, ...rest } = known;
   const project: Project = { ...rest, id: "1234567890123Hi6B-myT", title: "My Film: Part 2" };
-  await storedText(page, STORE, JSON.stringify({ state: { projects: [project] }, version: 0 }));
+  await storedText(page, CANVAS_STORE, JSON.stringify({ state: { projects: [project] }, version: 0 }));
   await page.reload();
   await openCanvas(page, project);
 
@@ -165,7 +141,7 @@ test("pictures are files of the project's folder, which moves without losing one
   const [moved] = await storedProjects(page);
   await storedText(
     page,
-    STORE,
+    CANVAS_STORE,
     JSON.stringify({ state: { projects: [{ ...moved, workspacePath: path }] }, version: 0 }),
   );
   await page.reload();

@@ -2,9 +2,10 @@ import { glob, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import type { Canvas, CanvasNode, Project } from "../../web/src/types/canvas.ts";
+import type { Canvas, CanvasNode } from "../../web/src/types/canvas.ts";
 import { FirstMinutes } from "../support/first-minutes.ts";
 import { Program } from "../support/program.ts";
+import { storedProjects } from "../support/stored.ts";
 
 let program: Program;
 let user: FirstMinutes;
@@ -21,20 +22,9 @@ afterAll(() => program?.dispose());
 const button = (name: string) => user.button(name);
 
 async function storedCanvas(): Promise<Canvas> {
-  const text = await page.evaluate(async () => {
-    const database = await new Promise<IDBDatabase>((resolve) => {
-      const opening = indexedDB.open("lumavane");
-      opening.onsuccess = () => resolve(opening.result);
-    });
-    const reading = database.transaction("app_state").objectStore("app_state").get("lumavane:canvas_store");
-    await new Promise((resolve) => {
-      reading.onsuccess = resolve;
-    });
-    database.close();
-    return String(reading.result);
-  });
-  const projects: Project[] = JSON.parse(text).state.projects;
-  const canvas = projects.flatMap(({ canvases }) => canvases).find(({ id }) => page.url().endsWith(id));
+  const canvas = (await storedProjects(page))
+    .flatMap(({ canvases }) => canvases)
+    .find(({ id }) => page.url().endsWith(id));
   if (!canvas) throw new Error("The canvas isn't stored");
   return canvas;
 }

@@ -6,6 +6,7 @@ import { makePicture } from "../stand-ins/media.ts";
 import { type StandIns, startStandIns } from "../stand-ins/server.ts";
 import { FirstMinutes } from "../support/first-minutes.ts";
 import { Program } from "../support/program.ts";
+import { storedText } from "../support/stored.ts";
 
 const KEY = "plugins";
 const node = (type: string, more: string) =>
@@ -150,18 +151,6 @@ test("plug-ins bring nodes, cost at most their own, and start without a network"
   await expect.poll(() => bodyOf(again, "breaks:node").innerText()).toBe("still here");
 });
 
-const storedCanvases = (page: Page) =>
-  page.evaluate(async () => {
-    const done = <T>(request: IDBRequest<T>) =>
-      new Promise<T>((resolve) => {
-        request.onsuccess = () => resolve(request.result);
-      });
-    const database = await done(indexedDB.open("lumavane"));
-    const text = await done(database.transaction("app_state").objectStore("app_state").get("lumavane:canvas_store"));
-    database.close();
-    return String(text);
-  });
-
 test("a panorama is made in its own node and is there after a restart", { timeout: 120_000 }, async () => {
   const user = new FirstMinutes(await program.page());
   const { page } = user;
@@ -195,5 +184,5 @@ test("a panorama is made in its own node and is there after a restart", { timeou
   const choosing = again.waitForEvent("filechooser");
   await again.getByRole("button", { name: "上传全景图" }).click();
   await (await choosing).setFiles({ name: "Bay.png", mimeType: "image/png", buffer: makePicture("a bay", 200, 100) });
-  await expect.poll(() => storedCanvases(again)).toMatch(/"relativePath":"[^"]*Bay--/);
+  await expect.poll(() => storedText(again)).toMatch(/"relativePath":"[^"]*Bay--/);
 });

@@ -60,9 +60,8 @@ export class FirstMinutes {
 
   /** Pulls a line from the picture to a free place, and chooses what to make there. */
   async describeFilm(at: Point, prompt: string): Promise<void> {
-    const dot = await this.page.locator("[data-node-type=image] [data-handle=source]").boundingBox();
-    if (!dot) throw new Error("The picture has no place to pull a line from");
-    await this.page.mouse.move(dot.x + dot.width / 2, dot.y + dot.height / 2);
+    // Waits until it stands still: the view moves to a new picture.
+    await this.page.locator("[data-node-type=image] [data-handle=source]").hover();
     await this.page.mouse.down();
     await this.page.mouse.move(at.x, at.y, { steps: 10 });
     await this.page.mouse.up();

@@ -2,6 +2,7 @@ import type { Locator, Page } from "playwright";
 import type { Project } from "../../web/src/types/canvas.ts";
 import { FirstMinutes } from "./first-minutes.ts";
 import { Program, type ProgramOptions } from "./program.ts";
+import { storedProjects } from "./stored.ts";
 import { startWebdavServer, WEBDAV_USER, type WebdavServer } from "./webdav-server.ts";
 
 /** One of the machines of a user who speaks English. */
@@ -113,21 +114,7 @@ export class Machine {
   }
 
   /** As they are kept: what was changed since the last sync may come some seconds later. */
-  async projects(): Promise<Project[]> {
-    const text = await this.page.evaluate(async () => {
-      const database = await new Promise<IDBDatabase>((resolve) => {
-        const opening = indexedDB.open("lumavane");
-        opening.onsuccess = () => resolve(opening.result);
-      });
-      const reading = database.transaction("app_state").objectStore("app_state").get("lumavane:canvas_store");
-      await new Promise((resolve) => {
-        reading.onsuccess = resolve;
-      });
-      database.close();
-      return reading.result as string | undefined;
-    });
-    return text ? JSON.parse(text).state.projects : [];
-  }
+  projects = (): Promise<Project[]> => storedProjects(this.page);
 
   /** A line for each canvas: its project, its title, and what its nodes say or are called. */
   async holds(): Promise<string[]> {
