@@ -1,6 +1,7 @@
 import { sessionStatusFromAgentEvent } from "../lib/agent/envelope.ts";
 import { fieldsOf, isText } from "../lib/agent/plain.ts";
 import { parseApprovalPayload, parseUserInputPayload } from "../lib/agent/requests.ts";
+import { isUnfinished } from "../lib/agent/session.ts";
 import type { AgentSessionEnvelope } from "../lib/desktop/agent.ts";
 import type { AgentBridge } from "../lib/desktop/types.ts";
 import { type PendingRequests, useAgentSessionsStore } from "./state/sessions-store.ts";
@@ -45,7 +46,8 @@ export function followAgentSessions({ agent, routeOps, onListed }: AgentListener
     const status = sessionStatusFromAgentEvent(kind, event.type, payload);
     if (!status) return;
     if (sessions().sessions.some((session) => session.sessionId === sessionId)) sessions().setStatus(sessionId, status);
-    else void list();
+    // One that the user has just closed tells of its end too, and would come back with the list.
+    else if (isUnfinished(status)) void list();
   });
   return () => {
     clearTimeout(later);

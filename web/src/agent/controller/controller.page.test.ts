@@ -309,6 +309,17 @@ test("a conversation that the host goes on with under a new id stays in the pane
   expect([sessions().activeSessionId, texts()]).toEqual(["s2", [["Kept"]]]);
 });
 
+test("a conversation that is closed at work doesn't come back with its end", async () => {
+  agent.sessions = [sessionOf("s", canvases[0], { status: "running", hasUnfinishedOperation: true })];
+  const controller = start();
+  await serve(controller, canvases[0]);
+  agent.answer("abort", async () => agent.tell("s", { type: "agent_end" }));
+  await controller.closeSession("s");
+  await settle();
+  expect([sessions().sessions, sessions().activeSessionId, conversation().phase]).toEqual([[], null, "idle"]);
+  expect(agent.argumentsOf("closeSession")).toEqual([["s"]]);
+});
+
 test("a long answer in thousands of pieces costs the page little", async () => {
   agent.sessions = [sessionOf("s", canvases[0])];
   const old = Array.from({ length: 1000 }, (_, at) => storedMessage(`e${at}`, at % 2 ? "assistant" : "user", `m${at}`));
