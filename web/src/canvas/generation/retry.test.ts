@@ -20,3 +20,14 @@ test("a failed node is made again in its own way, and nothing takes its place", 
   expect(await again("half")).toEqual([expect.stringMatching(/^text: .*a poem/)]);
   expect(canvas.node("half").metadata.content).toMatch(/^data:text/);
 });
+
+test("unfinished texts are begun anew with what is connected now", async () => {
+  const canvas = new TestCanvas();
+  const texts = ["a", "b"].map((id) => ({ id, status: "error" as const, content: "" }));
+  const sent = "Go on\n\nOnce";
+  canvas.add("tale", "text", { status: "error", prompt: sent, typedPrompt: { text: "Go on", sent }, texts });
+  canvas.add("beginning", "text", { content: "At last" });
+  canvas.connect("beginning>tale");
+  await canvas.retry("tale");
+  expect(canvas.asked.map(({ prompt }) => JSON.parse(prompt)[0].content)).toEqual(["Go on\n\nAt last"]);
+});

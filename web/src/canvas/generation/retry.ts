@@ -1,6 +1,6 @@
 import type { CanvasHost } from "../open/host-contract.ts";
 import { generateFromNode } from "./generate-node.ts";
-import { promptOf } from "./prompt-text.ts";
+import { promptOf, promptToRetry } from "./prompt-text.ts";
 import { retryNodeGeneration } from "./retry-node.ts";
 import { findNode, type RunOptions } from "./run.ts";
 
@@ -16,11 +16,11 @@ export async function retryNode(
 ): Promise<void> {
   const node = findNode(host, nodeId);
   if (!node) return;
-  const { texts = [], content, prompt = "", generationMode = "image" } = node.metadata;
+  const { texts = [], content, generationMode = "image" } = node.metadata;
   if (node.type === "config") {
     // It runs again as it is now: made anew in its place, it would be gone with all its settings.
     await generateFromNode(host, nodeId, generationMode, promptOf(node.metadata), options);
   } else if (!itemId && node.type === "text" && texts.length > 1 && !content) {
-    await generateFromNode(host, nodeId, "text", prompt, options);
+    await generateFromNode(host, nodeId, "text", promptToRetry(node), options);
   } else await retryNodeGeneration(host, nodeId, itemId, options);
 }
