@@ -16,10 +16,12 @@ export interface GenerationControlsProps extends Pick<SettingsPillProps, "placem
   mode: GenerationMode;
   /** The settings that hold for the node. */
   config: AiConfig;
+  /** Told once the node is drawn with another model. */
+  onModelChange?: () => void;
 }
 
 /** The model and the settings that a node generates with. */
-export function GenerationControls({ node, mode, config, placement }: GenerationControlsProps) {
+export function GenerationControls({ node, mode, config, placement, onModelChange }: GenerationControlsProps) {
   const { board } = useCanvas();
   const openSettings = useAiConfigStore((state) => state.openConfigDialog);
   const change = (patch: NodeMetadata) => changeNode(board, node.id, (now) => applyNodeConfigPatch(now, patch));
@@ -31,7 +33,10 @@ export function GenerationControls({ node, mode, config, placement }: Generation
         capability={mode}
         value={config.model}
         currentLabel={getModelName(config.model)}
-        onChange={(model) => change(modelChangePatch({ mode, config, metadata, model }))}
+        onChange={(model) => {
+          change(modelChangePatch({ mode, config, metadata, model }));
+          if (onModelChange) requestAnimationFrame(onModelChange);
+        }}
         onMissingConfig={() => openSettings(!isAiConfigReady(config, config.model, mode))}
         className="h-9 max-w-48"
       />

@@ -91,7 +91,14 @@ export function PromptPanel({ node }: { node: CanvasNode }) {
       />
       <RequestPreview node={node} mode={mode} config={config} prompt={prompt} />
       <div className="flex items-center gap-2">
-        <GenerationControls node={node} mode={mode} config={config} placement="topLeft" />
+        <GenerationControls
+          node={node}
+          mode={mode}
+          config={config}
+          placement="topLeft"
+          // What it will be sent may take room above the buttons, which stay in reach.
+          onModelChange={panel.show}
+        />
         <span className="flex-1" />
         <RunButton
           isRunning={isRunning}
