@@ -120,9 +120,15 @@ export const stageCopy = (target: string, source: string): Promise<StagedFile> =
     await file.sync().finally(() => file.close());
   });
 
-/** For a whole file, flushed already, that lies on the same disk: it is moved. */
-export const stageMoved = (target: string, source: string): Promise<StagedFile> =>
-  stage(target, (path) => rename(source, path));
+/** For a whole file, flushed already: it is moved. The folder for it may have gone to another disk meanwhile. */
+export async function stageMoved(target: string, source: string): Promise<StagedFile> {
+  try {
+    return await stage(target, (path) => rename(source, path));
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
+    return stageCopy(target, source);
+  }
+}
 
 export async function publish({ path, target }: StagedFile): Promise<void> {
   try {

@@ -47,7 +47,7 @@ import {
 } from "./files.ts";
 import { watchFolder } from "./folder-watcher.ts";
 import { MANIFEST_DIRECTORY, MANIFEST_RELATIVE_PATH, readProjectManifest } from "./manifest.ts";
-import { type WorkspaceQueues, workspaceQueues } from "./workspace-queues.ts";
+import { type Place, type WorkspaceQueues, workspaceQueues } from "./workspace-queues.ts";
 
 const ASSETS_ROOT = "assets";
 
@@ -130,20 +130,20 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
   const add = (
     input: Omit<ProjectAssetWriteInput, "bytes">,
     create: (target: string) => NewFile | Promise<NewFile>,
+    place: string | Place = input.workspacePath,
   ): Promise<ProjectAssetCommit> =>
-    queues.run(input.workspacePath, async (workspace) => {
+    queues.run(place, async (workspace) => {
       const { projectId, name, mimeType, source } = input;
       const assetId = randomUUID();
       const kind = classifyProjectAsset(name, mimeType);
       const folder = projectAssetDirectory(source, kind);
       const relativePath = `${folder}/${sanitizeProjectAssetFileName(name, assetId)}`;
       const manifest = await readProjectManifest(workspace, projectId);
-      const place = { assetId, relativePath };
       const record = await addFile(
         PROJECT_FILES,
         workspace,
         manifest,
-        place,
+        { assetId, relativePath },
         create,
         (digest, now): ProjectAssetRecord => ({
           backend: "project-file",
@@ -258,8 +258,7 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
     watched.delete(projectId);
   }
 
-  async function arrivalPath(workspacePath: string): Promise<string> {
-    const workspace = await queues.current(workspacePath);
+  async function arrivalIn(workspace: string): Promise<string> {
     const path = await resolveAssetPath(PROJECT_FILES, workspace, `${ASSETS_ROOT}/${arrivalName()}`);
     await mkdir(dirname(path), { recursive: true });
     return path;
@@ -269,8 +268,9 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
     async writeBytes({ bytes, ...input }: ProjectAssetWriteInput): Promise<ProjectAssetCommit> {
       if (!(bytes instanceof Blob)) return add(input, (target) => newFileFromBytes(target, bytes));
       // Others needn't wait until it is here.
-      const path = await arrivalPath(input.workspacePath);
-      return arrive(path, bytes, (file) => add(input, (target) => newFileFromArrived(target, file)));
+      const place = await queues.place(input.workspacePath);
+      const path = await arrivalIn(place.path);
+      return arrive(path, bytes, (file) => add(input, (target) => newFileFromArrived(target, file), place));
     },
 
     async importPath(input: ProjectAssetImportPathInput): Promise<ProjectAssetCommit> {
@@ -298,7 +298,7 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
       restore(input, file.digest, (target) => newFileFromArrived(target, file), true),
 
     /** Where a file may arrive, piece by piece. What is left there after a crash is cleared away. */
-    arrivalPath,
+    arrivalPath: async (workspacePath: string): Promise<string> => arrivalIn(await queues.current(workspacePath)),
 
     locate: (input: ProjectAssetReadInput) => findProjectFile(input, queues),
 

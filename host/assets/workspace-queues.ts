@@ -2,7 +2,7 @@ import { realpath, stat } from "node:fs/promises";
 import { SerialQueues } from "#lib/serial-queues.ts";
 
 /** Where the requests that name a folder are carried out. Requests keep theirs, so a move reaches those in line. */
-interface Place {
+export interface Place {
   path: string;
 }
 
@@ -18,8 +18,13 @@ export class WorkspaceQueues {
   /** Counts the documents that asked: a new one names the folders that its projects know. */
   #document = 0;
 
-  async run<T>(workspacePath: string, task: (workspace: string) => Promise<T>): Promise<T> {
-    const place = await this.#arrivals.run(workspacePath, () => this.#locate(workspacePath));
+  /** For a request that takes its turn later: the folder may move until then. */
+  place(workspacePath: string): Promise<Place> {
+    return this.#arrivals.run(workspacePath, () => this.#locate(workspacePath));
+  }
+
+  async run<T>(workspace: string | Place, task: (workspace: string) => Promise<T>): Promise<T> {
+    const place = typeof workspace === "string" ? await this.place(workspace) : workspace;
     for (;;) {
       const { path } = place;
       // The folder may have moved while this waited; then the turn is given back and taken in the new one.

@@ -1,9 +1,11 @@
 import { once } from "node:events";
-import { mkdir, mkdtemp, readFile, realpath, rm, symlink, writeFile } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { mkdir, mkdtemp, readdir, readFile, realpath, rm, symlink, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { StreamedBlob } from "../shell/streamed-blob.ts";
 import { createProjectAssetStore } from "./project-store.ts";
 import { ensureWorkspaceDir, relocateProjectWorkspace } from "./workspace.ts";
 import { WorkspaceQueues } from "./workspace-queues.ts";
@@ -113,6 +115,31 @@ test("what is written during a move lands in the new folder, until that folder i
   expect(await move(source, target)).toBe(source);
   const back = await write(target, "f.png");
   expect(await readFile(join(source, back.ref.relativePath), "utf8")).toBe("f.png");
+});
+
+test("a film that is still arriving when its project moves to another disk goes there when it is whole", async () => {
+  const { home, store, source, write, move } = await setUp();
+  await write(source, "a.png");
+  const rest = Promise.withResolvers<void>();
+  const film = new StreamedBlob(4, async function* () {
+    yield Buffer.from("fi");
+    await rest.promise;
+    yield Buffer.from("lm");
+  });
+  const input = { projectId: "p", name: "a.mp4", mimeType: "", source: { type: "generated" } } as const;
+  const arriving = store.writeBytes({ ...input, workspacePath: source, bytes: film });
+  await vi.waitFor(async () => expect(await readdir(join(source, "assets"))).toHaveLength(2));
+
+  const disk = existsSync("/dev/shm") ? "/dev/shm" : home;
+  const target = await move(await mkdtemp(join(disk, "moved-")));
+  expect(await readdir(join(target, "assets"))).toEqual(["generated"]);
+  // The page names the new folder from now on.
+  await write(target, "b.png");
+  rest.resolve();
+  const { ref } = await arriving;
+  expect(await readFile(join(target, ref.relativePath), "utf8")).toBe("film");
+  expect(await readdir(join(source, "assets"))).toEqual(["generated"]);
+  await rm(target, { recursive: true });
 });
 
 test("a new document knows nothing of moves: what it names is meant", async () => {

@@ -5,7 +5,7 @@ import { WORKSPACE } from "#lib/desktop/assets.ts";
 import type { Door } from "../channels.ts";
 import { assetDoor } from "./asset-door.ts";
 import { listedFiles, resolveAssetPath } from "./asset-folder.ts";
-import { isMissingError, isRegularFile, publish, stageCopy, withinRoot } from "./files.ts";
+import { isMissingError, isRegularFile, isTemporary, publish, stageCopy, withinRoot } from "./files.ts";
 import { assertOwner, manifestPath, manifestTarget, readManifestAt } from "./manifest.ts";
 import { payloadReader } from "./payload.ts";
 import { PROJECT_FILES } from "./project-store.ts";
@@ -74,7 +74,8 @@ async function copyWorkspace(source: string, { projectId, targetPath }: Workspac
   // The list goes first and whole: by it a copy that was cut off is known again.
   const list = manifestPath(source);
   if (manifest) await publish(await stageCopy(await manifestTarget(target), list));
-  const filter = (path: string) => path !== list;
+  // What is still arriving may be gone before it is copied; when it is whole, it goes to the new folder by itself.
+  const filter = (path: string) => path !== list && !isTemporary(path);
   await cp(source, target, { recursive: true, force: true, verbatimSymlinks: true, filter });
   await assertComplete(target, projectId);
   return target;
