@@ -33,7 +33,7 @@ export const openaiImage: DirectMediaAdapter = {
         ...(imageNames[i] && { name: imageNames[i] }),
       })),
       count,
-      mask: mask ? adapterReference(mask, -1) : undefined,
+      mask: mask ? { ...adapterReference(mask, -1), name: "mask.png" } : undefined,
       signal,
     });
     return { kind: "image", sources: made.map(({ dataUrl }) => dataUrl) };

@@ -61,7 +61,7 @@ test("a reference goes out smaller and on white, but as it is with a mask or wit
 
   const sent = (await user.requests()).map(({ path, body }) => {
     expect(path).toBe("/v1/images/edits");
-    return body as { name: string; value?: string; type?: string; base64: string }[];
+    return body as { name: string; value?: string; filename?: string; type?: string; base64: string }[];
   });
   const part = (form: number, name: string) => sent[form]?.find((entry) => entry.name === name);
   expect(part(0, "prompt")?.value).toMatch(/^Reference image labels: Image 1\. .*\s+bluer$/s);
@@ -79,6 +79,7 @@ test("a reference goes out smaller and on white, but as it is with a mask or wit
     expect(entry?.type).toBe("image/png");
     expect(entry?.base64 === unchanged).toBe(true);
   }
+  expect(part(1, "mask")?.filename).toBe("mask.png");
   expect((await base64Of(await getImageBlob(stored.storageKey ?? ""))) === unchanged).toBe(true);
 });
 
