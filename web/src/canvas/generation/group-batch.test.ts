@@ -46,3 +46,17 @@ test("only the films that are being made count as started, and one that waits at
   const none = await startFilms({ keyless: "s::film-script" });
   expect(none.notices).toEqual([]);
 });
+
+test("films whose turn comes later are made once, though they are asked for again meanwhile", async () => {
+  const canvas = new TestCanvas();
+  canvas.add("group", "group");
+  for (const id of ["one", "two", "three"]) {
+    canvas.add(id, "video", { groupId: "group", prompt: id, model: "f::fal-ai/veo3.1" });
+  }
+  const first = canvas.startFilms("group");
+  await vi.advanceTimersByTimeAsync(100);
+  const second = canvas.startFilms("group");
+  await vi.advanceTimersByTimeAsync(10_000);
+  await Promise.all([first, second]);
+  expect(canvas.tasks.map(({ prompt }) => prompt)).toEqual(["one", "two", "three"]);
+});

@@ -70,8 +70,11 @@ export async function startGroupBatch(
     host.notify("warning", host.t("canvas.scriptCompose.waitStoryboardSkipped", { count: open.length - start.length }));
   }
   const films: Promise<boolean>[] = [];
-  for (const film of start) {
+  for (const { id } of start) {
     if (films.length > 0) await new Promise((resolve) => setTimeout(resolve, PAUSE_MS));
+    // Somebody may have asked for it, or deleted it, before its turn came.
+    const film = findNode(host, id);
+    if (!film || host.aborts.isRunning(id) || planGroupBatch([film]).start.length === 0) continue;
     films.push(startFilm(host, film, services));
   }
   const started = (await Promise.all(films)).filter(Boolean).length;
