@@ -40,9 +40,15 @@ export const updatePlugin = ({ url, official }: InstalledPlugin): Promise<Plugin
 const currentSource = ({ local, url, source }: InstalledPlugin): Promise<string> | string =>
   local ? fetchPluginSource(withCacheBuster(url)) : source;
 
+const isOn = (id: string) => usePluginStore.getState().plugins.some((plugin) => plugin.id === id && plugin.enabled);
+
 export async function startPlugin(plugin: InstalledPlugin): Promise<void> {
   const source = await currentSource(plugin);
-  await whileStarting(plugin.id, async () => activatePlugin(await loadPluginModule(source)));
+  await whileStarting(plugin.id, async () => {
+    const manifest = await loadPluginModule(source);
+    // While it waited for its turn, the user may have switched it off.
+    if (isOn(plugin.id)) activatePlugin(manifest);
+  });
 }
 
 export async function setPluginEnabled(plugin: InstalledPlugin, enabled: boolean): Promise<void> {
