@@ -44,10 +44,10 @@ const until = <T>(store: Store<T>, holds: (state: T) => boolean) =>
 async function run(config: WebdavConfig, report: (event: SyncEvent) => void): Promise<SyncResult> {
   report({ stage: "等待本地数据加载", status: "active" });
   await until(useProjectStore, ({ hydrated }) => hydrated);
+  // What can't be read now would look like a machine without projects, and the rest may never be read either.
+  if (useProjectStore.getState().hydrationStatus === "error") throw new Error(translate("projects.saving.unreadable"));
   await until(useScriptEntityStore, ({ hydrated }) => hydrated);
   await until(useAssetLibraryStore, ({ hydrated }) => hydrated);
-  // What can't be read now would look like a machine without projects.
-  if (useProjectStore.getState().hydrationStatus === "error") throw new Error(translate("projects.saving.unreadable"));
   const client = openWebdav(config);
   const openMedia = ({ key, places }: SyncDomain) => openSyncMedia({ client, domain: key, ...(places && { places }) });
   const result = await syncDomains({ client, domains: domains(), openMedia, report });
