@@ -1,4 +1,4 @@
-import { Image, LoaderCircle, Trash2 } from "lucide-react";
+import { Image, LoaderCircle, RefreshCw, Trash2 } from "lucide-react";
 import type { ReactNode } from "react";
 import type { ScriptEntity } from "../../types/script.ts";
 import { cn } from "../../ui/controls/cn.ts";
@@ -69,13 +69,22 @@ export function EntityCard({ entity, onOpen, onRemove }: EntityCardProps) {
           </span>
         </span>
       </button>
-      <IconButton
-        icon={Trash2}
-        size="sm"
-        label={`${t("canvas.scriptAssets.remove")}: ${name}`}
-        className="absolute top-2 right-2 bg-background/90 opacity-0 focus-visible:opacity-100 group-hover:opacity-100"
-        onClick={onRemove}
-      />
+      <span className="absolute top-2 right-2 flex gap-1 opacity-0 focus-within:opacity-100 group-hover:opacity-100">
+        <IconButton
+          icon={RefreshCw}
+          size="sm"
+          label={t("canvas.scriptAssets.regenerate")}
+          className="bg-background/90"
+          onClick={onOpen}
+        />
+        <IconButton
+          icon={Trash2}
+          size="sm"
+          label={`${t("canvas.scriptAssets.remove")}: ${name}`}
+          className="bg-background/90"
+          onClick={onRemove}
+        />
+      </span>
     </div>
   );
 }

@@ -48,12 +48,15 @@ function Picture({
   film,
   filmState,
   frame,
+  isFrameComing,
   shot,
   entities,
-}: Omit<FrameTileProps, "isActive" | "isFrameComing" | "onSelect">) {
+}: Omit<FrameTileProps, "isActive" | "onSelect">) {
   const isReady = shot.entityRefs.every((id) => entities.some((entity) => entity.id === id && isEntityReady(entity)));
   const Icon = shot.composed ? Check : isReady ? Clapperboard : Pencil;
-  const empty = <Icon className="size-5 text-muted-foreground" strokeWidth={1.5} aria-hidden />;
+  // The sign of what is being made stands there.
+  const isFree = filmState !== "generating" && !isFrameComing;
+  const empty = isFree && <Icon className="size-5 text-muted-foreground" strokeWidth={1.5} aria-hidden />;
   if (film && filmState === "ready") {
     return (
       <Cover

@@ -107,7 +107,7 @@ export function SoundField({ shot, slot, label }: { shot: ScriptShot; slot: Soun
     }
   };
   return (
-    <div className="grid gap-1.5">
+    <div className="grid content-start gap-1.5">
       <span className="font-medium text-[13px]">{label}</span>
       <div ref={anchor} className="group relative">
         <Input
