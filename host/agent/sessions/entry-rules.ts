@@ -133,8 +133,10 @@ export class SessionLines {
     try {
       return JSON.parse(line);
     } catch {
-      // A power cut took the end of an entry, so that none after it names it: the conversation goes on without it.
-      if (this.header && line.startsWith('{"type":"') && !line.endsWith("}")) return undefined;
+      // A power cut took the end of an entry or left zeros in its place, so that none after it names it: the conversation
+      // goes on without it.
+      const isTorn = /^\0+$/.test(line) || (line.startsWith('{"type":"') && !line.endsWith("}"));
+      if (this.header && isTorn) return undefined;
       throw new Error(`line ${this.#count} is not valid JSON`);
     }
   }

@@ -51,9 +51,9 @@ test("a file that breaks a rule is reported with what is wrong, beside those tha
   for (const [index, [, lines]] of wrong.entries()) await write(folder, `${10 + index}.jsonl`, lines);
   // A line separator inside a text ends no line of the file.
   const said = assistant({ content: [{ type: "text", text: "Two\u2028lines" }] });
-  // Of one entry a power cut has left only the beginning.
-  const torn = '{"type":"message","id":"t","pare';
-  const good = [header, entry("a", null, name("Film")), torn, entry("b", "a", said), entry("c", "b", name(""))];
+  // Of one entry a power cut has left only the beginning, of another one nothing but its place.
+  const torn = ['{"type":"message","id":"t","pare', "\0\0\0"];
+  const good = [header, entry("a", null, name("Film")), ...torn, entry("b", "a", said), entry("c", "b", name(""))];
   await write(folder, "good.jsonl", good);
   const { sessions, unreadable } = await new SessionFiles(folder).list();
   expect(sessions).toMatchObject([{ sessionId: "s1", title: "Film", createdAt: Date.parse(TIME) }]);

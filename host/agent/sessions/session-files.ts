@@ -121,6 +121,8 @@ export class SessionFiles {
     try {
       return await session;
     } catch (failure) {
+      // What stood in its way may be gone at the next look, without a change of the file.
+      this.#readings.delete(file);
       // It may have been read while its last line was being written.
       if ((await stat(file)).size !== size) return this.#summaryOf(file);
       throw failure;
