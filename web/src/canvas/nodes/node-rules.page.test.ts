@@ -65,6 +65,13 @@ test("without its first picture a stack shows the next one, or nothing of the ol
   expect(board.getState().nodes).toBe(before);
 });
 
+test("a stack stays at work while one of its pictures is still being made", () => {
+  const images = [picture("a"), picture("b", "error"), picture("c", "loading")];
+  const board = open(node("image", { content: "blob:a", status: "loading", images }));
+  deleteItem(board, "n", "b");
+  expect(board.node("n")?.metadata.status).toBe("loading");
+});
+
 test("typing changes the shown alternative; the font keeps its limits; a locked picture takes its ratio back", () => {
   const texts = ["a", "b"].map((id) => ({ id, status: "success" as const, content: id }));
   const board = open(node("text", { content: "b", texts, primaryTextId: "b" }));

@@ -58,8 +58,9 @@ export const setPrimaryItem = (board: Board, id: string, itemId: string): void =
 
 const statusOf = (items: readonly ImageItem[]): NodeStatus => {
   if (items.length === 0) return "idle";
-  if (items.some(({ status }) => status === "success")) return "success";
-  return items.every(({ status }) => status === "error") ? "error" : "loading";
+  // Only a node that is at work can be stopped, and is looked after when the page ends.
+  const left = new Set(items.map(({ status }) => status));
+  return left.has("loading") ? "loading" : left.has("success") ? "success" : "error";
 };
 
 function withoutItem(node: CanvasNode, itemId: string): CanvasNode {
