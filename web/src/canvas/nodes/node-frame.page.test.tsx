@@ -9,6 +9,7 @@ import { useProjectStore } from "../../project/store/project-store.ts";
 import type { CanvasNode, Connection, NodeMetadata } from "../../types/canvas.ts";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { writeText } from "../open/actions/change-node.ts";
+import { focusNode } from "../open/actions/focus-node.ts";
 import { createBoard } from "../open/board.ts";
 import { CanvasContext } from "../open/canvas-context.ts";
 import { type OpenCanvas, openCanvas } from "../open/open-canvas.ts";
@@ -197,6 +198,18 @@ test("the toolbar of a picture shows what was chosen", async () => {
   await expect.element(bar.getByRole("button", { name: "Switch to proportional scaling" })).toBeVisible();
   expect(bar.getByRole("button", { name: "Remove node" }).query()).toBeNull();
   localStorage.removeItem("canvas-image-quick-tools-v7");
+});
+
+test("a node's menu closes when the view moves under it; who goes to another node leaves the open panel", async () => {
+  await show([node("a", "text", 100), node("b", "text", 500)]);
+  await frame("a").click({ button: "right" });
+  await expect.element(page.getByRole("menu")).toBeVisible();
+  canvas.camera.set({ x: 0, y: -50, k: 1 });
+  await expect.element(page.getByRole("menu")).not.toBeInTheDocument();
+
+  canvas.board.set({ selectedNodeIds: new Set(["a"]), dialogNodeId: "a" });
+  focusNode(canvas, "b");
+  expect(state().dialogNodeId).toBeNull();
 });
 
 test("the canvas has its keys back after a click on one of its bars", async () => {

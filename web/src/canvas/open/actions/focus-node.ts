@@ -1,4 +1,4 @@
-import { selectOnly } from "../gestures/selection.ts";
+import { leavePanel, selectOnly } from "../gestures/selection.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 import { nodeRect } from "../view/node-extent.ts";
 
@@ -7,5 +7,6 @@ export function focusNode({ board, camera }: OpenCanvas, id: string): void {
   const node = board.node(id);
   if (!node) return;
   selectOnly(board, [id], board.getState().dialogNodeId);
+  leavePanel(board);
   camera.flyTo(camera.viewOf(nodeRect(node)));
 }

@@ -1,4 +1,5 @@
 import { Clapperboard, CopyPlus, Download, Eye, Film, type LucideIcon, Trash2 } from "lucide-react";
+import { useEffect } from "react";
 import type { CanvasNode } from "../../../types/canvas.ts";
 import { DropdownMenuItem, DropdownMenuLabel, DropdownMenuSeparator } from "../../../ui/controls/dropdown-menu.tsx";
 import { useTranslation } from "../../../ui/i18n/runtime.ts";
@@ -88,8 +89,14 @@ function GroupEntries({ groupId }: { groupId: string }) {
 export function NodeContextMenu() {
   const { t } = useTranslation();
   const canvas = useCanvas();
-  const { board } = canvas;
+  const { board, camera } = canvas;
   const menu = useCanvasState((state) => state.contextMenu);
+  useEffect(() => {
+    if (!menu) return;
+    // What moved the view until now is no reason to close it.
+    camera.flush();
+    return camera.subscribe(() => board.set({ contextMenu: null }));
+  }, [menu, board, camera]);
   if (!menu) return null;
   const node = menu.type === "node" ? board.node(menu.nodeId) : undefined;
   const remove = () =>
