@@ -41,7 +41,7 @@ async function fileOf(node: CanvasNode): Promise<NodeFile> {
     if (file) return { data: file.bytes, extension: extensionOf(file.record) };
   }
   const { content, prompt } = node.metadata;
-  if (node.type === "text") return { data: content ?? prompt ?? "", extension: "txt" };
+  if (node.type === "text") return { data: content || prompt || "", extension: "txt" };
   const data = await readAddress(node);
   if (data) return { data, extension: extensionFromMimeType(data.type) };
   return { data: JSON.stringify(node, null, 2), extension: "json" };

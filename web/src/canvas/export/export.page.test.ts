@@ -92,7 +92,7 @@ test("nodes go out as the files that they are, under names that no system refuse
   await exportNodesZip([
     node("image", "Shot", { storageKey: "image:shot" }),
     node("image", "shot", { content: "data:image/png;base64,dHdv" }),
-    node("text", "a/b", { prompt: "three" }),
+    node("text", "a/b", { content: "", prompt: "three" }),
     node("3d", "Cube", { content: "blob:x", model3d: { storageKey: "glb:cube" } }),
     group,
   ]);

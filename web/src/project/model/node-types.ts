@@ -36,7 +36,7 @@ export const NODE_TYPE_PRESETS: Readonly<Record<CanvasNodeType, NodeTypePreset>>
 /** The same table for those who need only a type's standard box. */
 export const NODE_TYPE_DEFAULTS: Readonly<Record<CanvasNodeType, NodeTypeDefaults>> = NODE_TYPE_PRESETS;
 
-const UNKNOWN_TYPE: NodeTypePreset = { width: 340, height: 240, title: translate("canvas.node.node"), metadata: {} };
+const UNKNOWN_TYPE = preset(340, 240, "canvas.node.node", {});
 
 const BUILTIN_TYPES: ReadonlySet<string> = new Set(Object.values(CanvasNodeType));
 export const isBuiltinNodeType = (type: string): type is CanvasNodeType => BUILTIN_TYPES.has(type);
