@@ -65,6 +65,24 @@ test("what the service refuses stands beside what it made, and is retried by its
   expect(canvas.node(result.id)).toMatchObject({ position: result.position, metadata: { content: "data:1" } });
 });
 
+test("a stack stays at work for a refused picture that is made again while the others come", async () => {
+  const canvas = new TestCanvas();
+  canvas.add("node", "image", { count: 3 });
+  const [last, again] = [Promise.withResolvers<string>(), Promise.withResolvers<string>()];
+  canvas.answers = ["data:1", new Error("refused"), last.promise, again.promise];
+  const run = canvas.generate("node", "image", "a cat");
+  const pictures = () => canvas.node("node").metadata.images ?? [];
+  await vi.waitFor(() => expect(pictures()[1]?.status).toBe("error"));
+  const retry = canvas.retry("node", pictures()[1]?.id);
+  await vi.waitFor(() => expect(canvas.asked).toHaveLength(4));
+  last.resolve("data:3");
+  await run;
+  expect(canvas.node("node").metadata.status).toBe("loading");
+  again.resolve("data:2");
+  await retry;
+  expect(canvas.node("node").metadata.status).toBe("success");
+});
+
 test.each(["image", "video", "audio", "text"] as const)("an empty %s node is filled itself", async (mode) => {
   const canvas = new TestCanvas();
   canvas.config = { ...canvas.config, videoModel: "s::film-script" };
