@@ -1,4 +1,5 @@
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
+import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { AI_CONFIG_STORAGE_KEY, useAiConfigStore } from "./ai-config-store.ts";
 import { DEFAULT_AI_CONFIG, DEFAULT_WEBDAV_CONFIG } from "./defaults.ts";
 
@@ -36,4 +37,15 @@ test("a model deleted from the default provider is still gone after a restart", 
   const { config } = useAiConfigStore.getState();
   expect(config.channels[0]?.models.map(({ name }) => name)).not.toContain("gpt-image-2");
   expect(config.models).not.toContain("default::gpt-image-2");
+});
+
+test("the provider that comes with the program is called in the user's language, one that he named is not", async () => {
+  const own = { ...structuredClone(DEFAULT_AI_CONFIG.channels[0]), id: "own", name: "我的渠道" };
+  const channels = [...DEFAULT_AI_CONFIG.channels, own] as typeof DEFAULT_AI_CONFIG.channels;
+  useAiConfigStore.getState().updateConfig("channels", channels);
+  const names = () => useAiConfigStore.getState().config.channels.map(({ name }) => name);
+  setUiLanguage("en-US");
+  await vi.waitFor(() => expect(names()).toEqual(["Default provider", "我的渠道"]));
+  setUiLanguage("zh-CN");
+  await vi.waitFor(() => expect(names()).toEqual(["默认渠道", "我的渠道"]));
 });

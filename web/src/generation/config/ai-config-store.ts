@@ -3,7 +3,8 @@ import { create } from "zustand";
 import { persist } from "zustand/middleware";
 import { guardedLocalStorage } from "../../lib/storage/guarded-storage.ts";
 import type { AiConfig, CredentialCapability, ModelRef, WebdavConfig } from "../../types/ai-config.ts";
-import { isRecord } from "./channels.ts";
+import { onLanguageChange } from "../../ui/i18n/runtime.ts";
+import { isRecord, spokenChannelName } from "./channels.ts";
 import { DEFAULT_AI_CONFIG, DEFAULT_WEBDAV_CONFIG } from "./defaults.ts";
 import { isAiConfigReady } from "./model-config.ts";
 import { normalizeAiConfig } from "./normalize.ts";
@@ -62,6 +63,12 @@ export const useAiConfigStore = create<AiConfigState>()(
     },
   ),
 );
+
+onLanguageChange(() => {
+  const { config, updateConfig } = useAiConfigStore.getState();
+  const channels = config.channels.map((channel) => ({ ...channel, name: spokenChannelName(channel.name) }));
+  if (channels.some(({ name }, index) => name !== config.channels[index]?.name)) updateConfig("channels", channels);
+});
 
 /** The configuration for what the user does here and now, never that of a task rebuilt from its record. */
 export function useLocalAiConfig(): AiConfig {

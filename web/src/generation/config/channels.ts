@@ -8,7 +8,7 @@ import {
   PROVIDER_IDS,
   type ProviderId,
 } from "../../types/ai-config.ts";
-import { translate } from "../../ui/i18n/runtime.ts";
+import { isTextOf, translate } from "../../ui/i18n/runtime.ts";
 import { CHANNEL_PRESETS } from "./channel-presets.ts";
 import { guessSupportsImageInput, inferModelCapability, type ModelContext } from "./model-capability.ts";
 
@@ -60,6 +60,10 @@ export type ChannelInput = { [K in keyof Channel]?: unknown };
 
 const trimmed = (value: unknown): string => (typeof value === "string" ? value.trim() : "");
 
+/** The provider that nobody has named yet is called so in the user's language. */
+export const spokenChannelName = (name: string): string =>
+  isTextOf("config.channels.defaultName", name) ? translate("config.channels.defaultName") : name;
+
 export function normalizeChannel(partial: ChannelInput): Channel {
   const apiFormat = normalizeApiFormat(partial.apiFormat);
   const provider = normalizeProviderId(partial.provider);
@@ -67,7 +71,7 @@ export function normalizeChannel(partial: ChannelInput): Channel {
   const baseUrl = trimmed(partial.baseUrl) || preset?.baseUrl || defaultBaseUrl(apiFormat);
   return {
     id: trimmed(partial.id) || randomId(),
-    name: trimmed(partial.name) || translate(preset?.nameKey ?? "config.channels.newName"),
+    name: spokenChannelName(trimmed(partial.name)) || translate(preset?.nameKey ?? "config.channels.newName"),
     provider,
     baseUrl,
     apiKey: typeof partial.apiKey === "string" ? partial.apiKey : "",

@@ -36,6 +36,10 @@ function lookup(language: Language, key: string): string | undefined {
 
 export const hasTranslation = (key: string) => (lookup(current, key) ?? lookup(FALLBACK, key)) !== undefined;
 
+/** Whether a stored text is what the program itself says for a key, in any language that was spoken. */
+export const isTextOf = (key: MessageKey, text: string) =>
+  (Object.keys(dictionaries) as Language[]).some((language) => lookup(language, key) === text);
+
 /** The text of a key that is put together at run time; an unknown key is shown as it is. */
 export function translateKey(key: string, params?: MessageParams): string {
   const text = lookup(current, key) ?? lookup(FALLBACK, key) ?? params?.defaultValue ?? key;
@@ -59,12 +63,12 @@ export function setUiLanguage(language: Language): void {
   else void loadLanguage(language).then(() => readStored() === language && speak());
 }
 
-const subscribe = (listener: () => void) => {
+export const onLanguageChange = (listener: () => void) => {
   listeners.add(listener);
   return () => listeners.delete(listener);
 };
 
 export function useTranslation() {
-  const language = useSyncExternalStore(subscribe, currentLanguage, currentLanguage);
+  const language = useSyncExternalStore(onLanguageChange, currentLanguage, currentLanguage);
   return { t: translate, language };
 }
