@@ -1,6 +1,7 @@
 import type { AgentAttachmentImport } from "../../lib/desktop/agent-canvas.ts";
 import { storeCanvasImage, storeCanvasMedia } from "../../project/media/project-assets.ts";
 import { buildImageMetadata, buildVideoMetadata } from "../../project/model/node-metadata.ts";
+import { FILM_BOX } from "../../project/model/node-results.ts";
 import { fitSizeInBox } from "../../project/model/node-size.ts";
 import { NODE_TYPE_DEFAULTS } from "../../project/model/node-types.ts";
 import { projectsRead } from "../../project/store/projects-read.ts";
@@ -14,9 +15,14 @@ type Attachment = AgentAttachmentImport["attachment"];
 const inTurn = createTurns();
 
 function nodeFor(kind: Attachment["kind"], stored: StoredMedia): { nodeType: string; metadata: NodeMetadata } & Size {
-  const size = fitSizeInBox(stored.width || 360, stored.height || 240);
-  if (kind === "image") return { nodeType: "image", ...size, metadata: buildImageMetadata(stored) };
-  if (kind === "video") return { nodeType: "video", ...size, metadata: buildVideoMetadata(stored) };
+  if (kind === "image") {
+    const size = fitSizeInBox(stored.width || 360, stored.height || 240);
+    return { nodeType: "image", ...size, metadata: buildImageMetadata(stored) };
+  }
+  if (kind === "video") {
+    const size = fitSizeInBox(stored.width || 1280, stored.height || 720, FILM_BOX, FILM_BOX);
+    return { nodeType: "video", ...size, metadata: buildVideoMetadata(stored) };
+  }
   const { url: content, storageKey, assetRef, mimeType, bytes } = stored;
   const file = { content, ...(storageKey && { storageKey }), ...(assetRef && { assetRef }), mimeType, bytes };
   if (kind === "glb") return { nodeType: "3d", width: 640, height: 480, metadata: { model3d: file } };

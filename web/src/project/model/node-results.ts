@@ -4,7 +4,8 @@ import { buildAudioMetadata, buildImageMetadata, buildVideoMetadata } from "./no
 import { fitSizeInBox, resizeAboutCentre } from "./node-size.ts";
 import { NODE_TYPE_DEFAULTS } from "./node-types.ts";
 
-const FILM_BOX = 420;
+/** A new film is no wider and no higher, whoever brings it. */
+export const FILM_BOX = 420;
 /** A new medium has a place of its own: nothing of the former one's may stay beside it. */
 const NO_PLACE: NodeMetadata = { storageKey: undefined, assetRef: undefined, errorDetails: undefined };
 
