@@ -2,6 +2,7 @@ import { randomId } from "../../../lib/ids.ts";
 import { isBuiltinNodeType, NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
 import { rectOf, rectsOverlap } from "../../../project/ops/node-placement.ts";
 import type { CanvasNode, Connection, NodeMetadata, Point, Size } from "../../../types/canvas.ts";
+import { firstCharacters } from "../../../ui/shared/format.ts";
 import { connectionBetween } from "../lineage.ts";
 import { findNode, type Run } from "../run.ts";
 
@@ -43,8 +44,7 @@ export function freeSpotBelow({ x, y }: Point, size: Size, nodes: readonly Canva
   return { x, y };
 }
 
-/** The beginning of a prompt; a sign that is cut in half would be none. */
-export const titleOf = (prompt: string): string => prompt.slice(0, TITLE_LENGTH).replace(/[\uD800-\uDBFF]$/, "");
+export const titleOf = (prompt: string): string => firstCharacters(prompt, TITLE_LENGTH);
 
 /** The node that a generation was started from, while its result is made in another one. */
 function startedFrom(node: CanvasNode, { prompt }: Run): CanvasNode {

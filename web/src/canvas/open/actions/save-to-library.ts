@@ -2,10 +2,12 @@ import type { NewAssetLibraryEntry } from "../../../generation/library/asset-ent
 import { useAssetLibraryStore } from "../../../generation/library/asset-library-store.ts";
 import { nodeMediaBlob, saveToLibraryAsset } from "../../../generation/library/library-assets.ts";
 import { getDataUrlByteSize } from "../../../generation/shared/files.ts";
+import { MENTION_PATTERN } from "../../../project/graph/mention-tokens.ts";
 import { typedPromptOf } from "../../../project/model/node-metadata.ts";
 import type { CanvasNode } from "../../../types/canvas.ts";
 import { notify } from "../../../ui/controls/notify.tsx";
 import { type MessageKey, translate } from "../../../ui/i18n/runtime.ts";
+import { firstCharacters } from "../../../ui/shared/format.ts";
 
 const SOURCE = "Canvas";
 const TITLE_LENGTH = 24;
@@ -66,7 +68,8 @@ export async function saveNodeToLibrary(node: CanvasNode): Promise<void> {
     return;
   }
   const { addAsset } = useAssetLibraryStore.getState();
-  const title = typedPromptOf(node.metadata).slice(0, TITLE_LENGTH) || translate(kind.untitled);
+  const words = typedPromptOf(node.metadata).replace(MENTION_PATTERN, "").trim();
+  const title = firstCharacters(words, TITLE_LENGTH) || translate(kind.untitled);
   if (!window.lumavane?.libraryAssets) addAsset(entryOf(node, kind, title, content));
   else {
     const blob = kind === TEXT ? new Blob([content], { type: "text/markdown" }) : await nodeMediaBlob(node.metadata);
