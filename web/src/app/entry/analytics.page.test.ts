@@ -18,8 +18,9 @@ test("only a service with an id is started, once, and hears the path without its
   reportPageView("/projects");
   reportPageView("/projects");
   expect(added).toEqual([expect.stringContaining("/gtag/js?id=G-1")]);
-  const { dataLayer, _hmt } = window as { dataLayer?: unknown[][]; _hmt?: unknown };
-  expect(dataLayer?.slice(1)).toEqual([
+  const { dataLayer, _hmt } = window as { dataLayer?: ArrayLike<unknown>[]; _hmt?: unknown };
+  expect(dataLayer?.map(String)).toEqual(Array(3).fill("[object Arguments]"));
+  expect(dataLayer?.slice(1).map((args) => Array.from(args))).toEqual([
     ["config", "G-1", { send_page_view: false }],
     ["event", "page_view", { page_path: "/projects" }],
   ]);

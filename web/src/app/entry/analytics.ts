@@ -37,13 +37,19 @@ export function initAnalytics(): void {
   running.ga4 = start("ANALYTICS_GA4_ID", (id) => {
     page.dataLayer ??= [];
     const { dataLayer } = page;
-    page.gtag = (...args) => dataLayer.push(args);
+    // Google's script carries out what is an argument list, and takes an array for something else.
+    page.gtag = function () {
+      // biome-ignore lint/complexity/noArguments: an array of the arguments is no argument list
+      dataLayer.push(arguments);
+    };
     addScript(`https://www.googletagmanager.com/gtag/js?id=${id}`);
     page.gtag("js", new Date());
     page.gtag("config", decodeURIComponent(id), { send_page_view: false });
   });
   running.baidu = start("ANALYTICS_BAIDU_ID", (id) => {
     page._hmt ??= [];
+    // Otherwise the first page counts twice, and its whole address is sent.
+    page._hmt.push(["_setAutoPageview", false]);
     addScript(`https://hm.baidu.com/hm.js?${id}`);
   });
 }
