@@ -61,6 +61,7 @@ export async function createChromiumShell(): Promise<Shell> {
     await browser.close();
     process.exit();
   });
+  lifecycle.willQuit.on(lock.leave);
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, lifecycle.quit);
 
   const ownOrigin = new URL(PAGE_ADDRESS).origin;

@@ -1,4 +1,6 @@
-import { mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -25,6 +27,29 @@ test("one instance for each folder: the others hand their arguments over", async
   const third = await takeInstanceLock(folder, []);
   expect(third.taken).toBe(true);
   third.release();
+});
+
+test("a start that meets an ending program waits for its end, and then runs", async () => {
+  const told = join(folder, "told");
+  const ending = `
+    import { writeFileSync } from "node:fs";
+    import { takeInstanceLock } from ${JSON.stringify(new URL("./instance-lock.ts", import.meta.url).href)};
+    const lock = await takeInstanceLock(${JSON.stringify(folder)}, []);
+    let told = "gone";
+    lock.onSecondInstance(() => { told += " with the link"; });
+    lock.leave();
+    console.log("leaving");
+    setTimeout(() => {
+      lock.release();
+      writeFileSync(${JSON.stringify(told)}, told);
+      process.exit();
+    }, 500);`;
+  const program = spawn(process.execPath, ["--input-type=module", "-e", ending]);
+  await once(program.stdout, "data");
+  const next = await takeInstanceLock(folder, ["a link"]);
+  expect([next.taken, await readFile(told, "utf8")]).toEqual([true, "gone"]);
+  next.release();
+  await rm(told);
 });
 
 test("of several starts at once after a kill exactly one gets through, and hears of the others", async () => {

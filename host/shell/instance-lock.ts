@@ -10,9 +10,12 @@ export interface InstanceLock {
   /** False: another instance runs, and has got our command line. */
   taken: boolean;
   onSecondInstance(listener: (argv: string[]) => void): void;
+  /** This one is ending: a program that is started now waits until it has gone, and runs then. */
+  leave(): void;
   release(): void;
 }
 
+const TAKEN = "ok";
 /** Longer than another start can take between its last look and taking the address. */
 const RIVALS_MS = 100;
 
@@ -21,16 +24,19 @@ export async function takeInstanceLock(folder: string, argv: string[]): Promise<
   const address = socketAddress(folder);
   const listeners: ((argv: string[]) => void)[] = [];
   const early: string[][] = [];
-  const receive = (text: string) => {
+  let isLeaving = false;
+  const receive = (text: string): boolean => {
+    if (isLeaving) return false;
     const received = readArguments(text);
-    if (!received) return;
+    if (!received) return true;
     if (listeners.length === 0) early.push(received);
     for (const listener of listeners) listener(received);
+    return true;
   };
 
   for (let attempt = 1; attempt <= 5; attempt += 1) {
     if (await send(address, JSON.stringify(argv))) {
-      return { taken: false, onSecondInstance: () => {}, release: () => {} };
+      return { taken: false, onSecondInstance: () => {}, leave: () => {}, release: () => {} };
     }
     const server = await occupy(address, receive);
     if (!server) continue;
@@ -39,6 +45,9 @@ export async function takeInstanceLock(folder: string, argv: string[]): Promise<
       onSecondInstance(listener) {
         listeners.push(listener);
         for (const received of early.splice(0)) listener(received);
+      },
+      leave() {
+        isLeaving = true;
       },
       release() {
         if (process.platform !== "win32") rmSync(address, { force: true });
@@ -57,10 +66,10 @@ export const handOverToInstance = (folder: string, argv: string[]): Promise<bool
  * Nobody answers at the address: it is free, or left over from a program that was killed. Then several starts may take
  * it in turn, and the last one has it.
  */
-async function occupy(address: string, receive: (text: string) => void): Promise<Server | null> {
+async function occupy(address: string, receive: (text: string) => boolean): Promise<Server | null> {
   const mark = randomBytes(16).toString("hex");
   let isOurs = false;
-  const server = createServer((socket) => {
+  const server = createServer({ allowHalfOpen: true }, (socket) => {
     let text = "";
     socket.setEncoding("utf8");
     socket.on("error", () => {});
@@ -68,9 +77,9 @@ async function occupy(address: string, receive: (text: string) => void): Promise
       text += part;
     });
     socket.on("end", () => {
-      socket.end("ok");
       if (text === mark) isOurs = true;
-      else receive(text);
+      // Without an answer it ends with this program.
+      if (text === mark || receive(text)) socket.end(TAKEN);
     });
   });
   if (await listen(server, address)) return server;
@@ -102,12 +111,15 @@ async function listen(server: Server, address: string): Promise<boolean> {
 /** False when nobody answers. */
 async function send(address: string, text: string): Promise<boolean> {
   const socket = connect({ path: address, allowHalfOpen: true });
+  let answer = "";
   try {
     await once(socket, "connect");
     socket.end(text);
-    socket.resume();
+    socket.setEncoding("utf8").on("data", (part) => {
+      answer += part;
+    });
     await once(socket, "end");
-    return true;
+    return answer === TAKEN;
   } catch {
     return false;
   } finally {
