@@ -68,17 +68,18 @@ test("what the service refuses stands beside what it made, and is retried by its
 test("a stack stays at work for a refused picture that is made again while the others come", async () => {
   const canvas = new TestCanvas();
   canvas.add("node", "image", { count: 3 });
-  const [last, again] = [Promise.withResolvers<string>(), Promise.withResolvers<string>()];
-  canvas.answers = ["data:1", new Error("refused"), last.promise, again.promise];
+  const answer: ((url: string) => void)[] = [];
+  const later = () => new Promise<string>((resolve) => answer.push(resolve));
+  canvas.answers = ["data:1", new Error("refused"), later(), later()];
   const run = canvas.generate("node", "image", "a cat");
   const pictures = () => canvas.node("node").metadata.images ?? [];
   await vi.waitFor(() => expect(pictures()[1]?.status).toBe("error"));
   const retry = canvas.retry("node", pictures()[1]?.id);
   await vi.waitFor(() => expect(canvas.asked).toHaveLength(4));
-  last.resolve("data:3");
+  answer[0]?.("data:3");
   await run;
   expect(canvas.node("node").metadata.status).toBe("loading");
-  again.resolve("data:2");
+  answer[1]?.("data:2");
   await retry;
   expect(canvas.node("node").metadata.status).toBe("success");
 });
