@@ -214,7 +214,7 @@ test("an empty node that got a picture, or was deleted, while its run began keep
   canvas.nodes = canvas.nodes.map((node) => ({ ...node, metadata: picture }));
   const [result] = await run;
   expect(canvas.node("node").metadata).toMatchObject(picture);
-  expect(result).toMatchObject({ title: "a".repeat(31), metadata: { content: "data:generation-1" } });
+  expect(result).toMatchObject({ title: prompt, metadata: { content: "data:generation-1" } });
 
   canvas.add("gone", "image");
   const orphaned = canvas.generate("gone", "image", "a cat");

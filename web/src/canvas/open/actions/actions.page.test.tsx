@@ -155,7 +155,11 @@ test("many files come in a diagonal row, and one that can't be read doesn't stop
 
 test("a saved picture is called by what the user wrote, not by what was sent with it", async () => {
   const sent = "Only change what is masked. A gull";
-  const metadata = { content: "data:image/png;base64,", prompt: sent, typedPrompt: { text: "A gull @[asset:x1]", sent } };
+  const metadata = {
+    content: "data:image/png;base64,",
+    prompt: sent,
+    typedPrompt: { text: "A gull @[asset:x1]", sent },
+  };
   await saveNodeToLibrary(node("i", "image", metadata));
   expect(useAssetLibraryStore.getState().assets.map(({ title }) => title)).toEqual(["A gull"]);
 });
