@@ -32,7 +32,10 @@ const MODULES: Record<string, string> = {
       `Content: ({ ctx }) => LumavaneRuntime.jsx("button", { onClick: async () => {
         const dot = "data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
         const { images } = await ctx.ai.generateImage("three boats", { count: 3, references: [dot, "", dot] });
-        ctx.updateMetadata({ content: images.map((one) => one.slice(0, 11)).join() });
+        const noted = await ctx.storage.get("never written");
+        const { nodes, receipts } = await ctx.applyOps([{ type: "select_nodes", ids: [ctx.node.id] }]);
+        const answers = [noted, nodes.length > 0, receipts[0].status];
+        ctx.updateMetadata({ content: [...images.map((one) => one.slice(0, 11)), ...answers.map(String)].join() });
       } }, ctx.node.metadata.content || "ask")`,
     ),
   ),
@@ -122,7 +125,9 @@ test("plug-ins bring nodes, cost at most their own, and start without a network"
 
   await addExtension(user, "asks:node");
   await bodyOf(page, "asks:node").getByRole("button").dispatchEvent("click");
-  await expect.poll(() => bodyOf(page, "asks:node").innerText()).toBe("data:image/,data:image/,data:image/");
+  await expect.poll(() => bodyOf(page, "asks:node").innerText()).toBe(
+    "data:image/,data:image/,data:image/,null,true,applied",
+  );
   const edits = standIns.requests.filter(({ path }) => path === "/v1/images/edits");
   expect(edits).toHaveLength(1);
   expect(JSON.stringify(edits[0]?.body)).toMatch(/"ref-0\.jpg".*"ref-1\.jpg"/);

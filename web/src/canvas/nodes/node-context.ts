@@ -43,7 +43,11 @@ export function createNodeContext(
     get storage() {
       return createPluginStorage(getNodeTypeOwner(node.type));
     },
-    applyOps: async (ops) => (await import("../agent/apply-agent-ops.ts")).applyAgentOps(canvasId, ops),
+    async applyOps(ops) {
+      const { applyAgentOps } = await import("../agent/apply-agent-ops.ts");
+      const receipts = await applyAgentOps(canvasId, ops);
+      return { ...host.snapshot(), receipts };
+    },
     emit: emitCanvasEvent,
     on: onCanvasEvent,
     assetWriteContext(source, nodeId) {

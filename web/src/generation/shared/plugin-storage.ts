@@ -1,6 +1,7 @@
 import { pluginStore } from "../../lib/storage/page-database.ts";
 
 export interface PluginStorage {
+  /** Null when there is nothing. */
   get(key: string): Promise<unknown>;
   set(key: string, value: unknown): Promise<void>;
   remove(key: string): Promise<void>;
@@ -13,7 +14,7 @@ export function createPluginStorage(pluginId: string): PluginStorage {
   const known = storages.get(pluginId);
   if (known) return known;
   const { get, set, remove } = pluginStore<unknown>(pluginId);
-  const storage = { get, set, remove };
+  const storage: PluginStorage = { get: async (key) => (await get(key)) ?? null, set, remove };
   storages.set(pluginId, storage);
   return storage;
 }

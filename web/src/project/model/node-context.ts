@@ -1,5 +1,12 @@
 import type { ReactNode } from "react";
-import type { CanvasNode, CanvasOpReceipt, Connection, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
+import type {
+  CanvasNode,
+  CanvasOpReceipt,
+  CanvasSnapshot,
+  Connection,
+  GenerationMode,
+  NodeMetadata,
+} from "../../types/canvas.ts";
 import type { CanvasPalette } from "../../ui/theme/canvas-palette.ts";
 import type { CanvasAssetTarget } from "../media/project-assets.ts";
 
@@ -46,8 +53,8 @@ export interface NodeContext {
   getConnections(): readonly Connection[];
   getUpstream(): CanvasNode[];
   getDownstream(): CanvasNode[];
-  /** Changes the canvas as one step of undo; each operation gets a receipt. */
-  applyOps(ops: readonly object[]): Promise<CanvasOpReceipt[]>;
+  /** Changes the canvas as one step of undo. Answers with the canvas as it is then, and a receipt for each operation. */
+  applyOps(ops: readonly object[]): Promise<Partial<CanvasSnapshot> & { receipts: CanvasOpReceipt[] }>;
   /** Events among plug-ins, and those of the canvas itself. */
   emit(name: string, payload?: unknown): void;
   on(name: string, handler: (payload: unknown) => void): () => void;
