@@ -125,9 +125,9 @@ test("plug-ins bring nodes, cost at most their own, and start without a network"
 
   await addExtension(user, "asks:node");
   await bodyOf(page, "asks:node").getByRole("button").dispatchEvent("click");
-  await expect.poll(() => bodyOf(page, "asks:node").innerText()).toBe(
-    "data:image/,data:image/,data:image/,null,true,applied",
-  );
+  await expect
+    .poll(() => bodyOf(page, "asks:node").innerText())
+    .toBe("data:image/,data:image/,data:image/,null,true,applied");
   const edits = standIns.requests.filter(({ path }) => path === "/v1/images/edits");
   expect(edits).toHaveLength(1);
   expect(JSON.stringify(edits[0]?.body)).toMatch(/"ref-0\.jpg".*"ref-1\.jpg"/);
