@@ -167,6 +167,16 @@ test("pictures that were made are kept when others of their batch fail", async (
   expect(image).toEqual({ aspectRatio: "1:1", imageSize: "1K" });
 });
 
+test("a picture keeps its shape where Gemini's interface has the former name for it", async () => {
+  const user = standInUser("image-6", { apiFormat: "gemini" });
+  const message = "Invalid JSON payload received. Unknown name \"responseFormat\" at 'generation_config'";
+  await user.answerNext({ status: 400, body: { error: { message } } });
+  const config = user.config({ ...IMAGE, name: "gemini-2.5-flash-image" }, { size: "16:9" });
+  for (let made = 0; made < 2; made += 1) expect(await requestGeneration(config, "a cat")).toHaveLength(1);
+  const sent = (await user.requests()).map(({ body }) => body.generationConfig.imageConfig);
+  expect(sent).toEqual([undefined, { aspectRatio: "16:9" }, { aspectRatio: "16:9" }]);
+});
+
 test("a model's script from a settings file makes the picture itself", async () => {
   const user = standInUser("script-1");
   const scripted = (script: string, capability: "image" | "video" = "image") =>

@@ -41,7 +41,7 @@ function sizeOfEdge(edge: number): string {
 const takesSize = (model: string) => ["gemini-3", "3.1", "3-pro"].some((part) => model.toLowerCase().includes(part));
 
 /** The settings of a picture in the words of this interface, or nothing when the model may choose. */
-export function geminiImageConfig(config: AiConfig): Record<string, unknown> | undefined {
+export function geminiImageConfig(config: AiConfig): { responseFormat: { image: object } } | undefined {
   const size = config.size.trim();
   const pixels = parsePixelSize(size);
   const ratio = pixels ? `${pixels.width}:${pixels.height}` : size;

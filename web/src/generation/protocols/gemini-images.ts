@@ -2,7 +2,7 @@ import type { AiConfig } from "../../types/ai-config.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { compressReferenceFiles } from "../references/compress-references.ts";
 import { readReferenceImage } from "../references/reference-files.ts";
-import { assertGeminiPayload, isAbort, RequestError } from "../shared/errors.ts";
+import { assertGeminiPayload, extractProviderMessage, isAbort, RequestError } from "../shared/errors.ts";
 import { sendRequest } from "../shared/http.ts";
 import { record, textOf } from "../shared/json.ts";
 import { assertAiSourceAvailable } from "../sources/ai-source-store.ts";
@@ -35,6 +35,15 @@ function readImages(answer: unknown): string[] {
   throw reason ? rejected(reason) : new RequestError(translate("apiErrors.geminiNoImage"));
 }
 
+/** Where the shape of a picture has its former name, as with gateways that follow the service late. */
+const formerNames = new Set<string>();
+
+/** A refusal names the word that isn't known there, and costs nothing. */
+function refusesFormat(error: unknown): boolean {
+  const { status, data } = record(record(error).response);
+  return status === 400 && /unknown name "?responseFormat/i.test(extractProviderMessage(data));
+}
+
 /** Each picture is a request of its own. Those that were made, and paid for, are kept when others fail. */
 export async function requestGeminiImages(
   config: AiConfig,
@@ -43,21 +52,27 @@ export async function requestGeminiImages(
   await assertAiSourceAvailable("image");
   const sent = await compressReferenceFiles(config, references, { signal });
   const images = await Promise.all(sent.map((reference) => readReferenceImage(reference, signal)));
-  const generationConfig = { responseModalities: ["TEXT", "IMAGE"], ...geminiImageConfig(config) };
-  const data = {
-    ...buildGeminiRequest(config, [], { generationConfig }),
-    contents: [{ role: "user", parts: [{ text: prompt }, ...images.map(geminiImagePart)] }],
+  const url = geminiContentUrl(config.baseUrl, config.model, "generateContent");
+  const send = (settings: object | undefined) => {
+    const generationConfig = { responseModalities: ["TEXT", "IMAGE"], ...settings };
+    const data = {
+      ...buildGeminiRequest(config, [], { generationConfig }),
+      contents: [{ role: "user", parts: [{ text: prompt }, ...images.map(geminiImagePart)] }],
+    };
+    return sendRequest({ method: "post", url, headers: geminiHeaders(config.apiKey), data, signal });
   };
-  const ask = async () =>
-    readImages(
-      await sendRequest({
-        method: "post",
-        url: geminiContentUrl(config.baseUrl, config.model, "generateContent"),
-        headers: geminiHeaders(config.apiKey),
-        data,
-        signal,
-      }),
-    );
+  const settings = geminiImageConfig(config);
+  const former = settings && { imageConfig: settings.responseFormat.image };
+  const ask = async () => {
+    if (former && formerNames.has(url)) return readImages(await send(former));
+    try {
+      return readImages(await send(settings));
+    } catch (error) {
+      if (!former || !refusesFormat(error)) throw error;
+      formerNames.add(url);
+      return readImages(await send(former));
+    }
+  };
   const answers = await Promise.allSettled(Array.from({ length: count }, ask));
   const made = answers.flatMap((answer) => (answer.status === "fulfilled" ? answer.value : []));
   const failed = answers.find((answer) => answer.status === "rejected");
