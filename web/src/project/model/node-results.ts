@@ -169,6 +169,17 @@ export function showText(node: CanvasNode, item: TextItem): CanvasNode {
   });
 }
 
+/** What is written into a text node is also the text of the alternative that it shows. */
+export function withText(metadata: NodeMetadata, content: string): NodeMetadata {
+  const { texts, primaryTextId } = metadata;
+  const shown = texts?.find((item) => item.id === primaryTextId) ?? texts?.[0];
+  return {
+    ...metadata,
+    content,
+    ...(texts && { texts: texts.map((item) => (item === shown ? { ...item, content } : item)) }),
+  };
+}
+
 /** One text in the place of all that the node had. */
 export const replaceText = (node: CanvasNode, content: string): CanvasNode =>
   withMetadata(node, { content, texts: undefined, primaryTextId: undefined });

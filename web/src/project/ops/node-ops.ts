@@ -2,6 +2,7 @@ import { randomId } from "../../lib/ids.ts";
 import { type CanvasNode, CanvasNodeType, type GenerationMode, type NodeMetadata } from "../../types/canvas.ts";
 import { hasItemLists, withItemLists } from "../model/item-lists.ts";
 import { hasNodeType } from "../model/node-registry.ts";
+import { withText } from "../model/node-results.ts";
 import { getNodeTypePreset, isBuiltinNodeType } from "../model/node-types.ts";
 import { type CanvasOp, type Fields, isFields, isText, textsIn, toFiniteNumber, toPoint } from "./canvas-op.ts";
 import { findFreeNodePosition } from "./node-placement.ts";
@@ -116,12 +117,14 @@ export const updateNode: OpHandler = (canvas, op) => {
   const { id: _id, type: _type, generationContract: _contract, title, metadata, ...rest } = patch;
   const given: NodeMetadata = { ...(isFields(metadata) && metadata), ...(isFields(op.metadata) && op.metadata) };
   if (!hasItemLists(given)) return invalid(BAD_ITEMS);
+  const merged = withItemLists({ ...node.metadata, ...given });
+  const { content, texts } = given;
   const changed: CanvasNode = {
     ...node,
     ...rest,
     ...geometry,
     title: isText(title) ? title : node.title,
-    metadata: withItemLists({ ...node.metadata, ...given }),
+    metadata: node.type === CanvasNodeType.Text && isText(content) && !texts ? withText(merged, content) : merged,
   };
   return applied({ nodes: canvas.nodes.with(index, changed) }, [node.id]);
 };

@@ -152,6 +152,15 @@ test("a patch changes everything but what a node is", () => {
   expect(next.viewport).toEqual({ x: 5, y: 6, k: 5 });
 });
 
+test("a text that is written anew is the one that its node shows, whatever was generated there", () => {
+  const texts = ["1", "2"].map((id) => ({ id, status: "success" as const, content: id }));
+  const story = node("a", "text", undefined, { content: "2", texts, primaryTextId: "2" });
+  const { next } = applyCanvasAgentOps(canvas([story]), [
+    { type: "update_node", id: "a", metadata: { content: "new" } },
+  ]);
+  expect(next.nodes[0]?.metadata).toMatchObject({ content: "new", texts: [{ content: "1" }, { content: "new" }] });
+});
+
 test("deleted nodes take their connections and their selection with them", () => {
   const state = canvas([node("a"), node("b"), node("c", "image")], {
     connections: [link("a", "b"), link("b", "c"), link("c", "b")],

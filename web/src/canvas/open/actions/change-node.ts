@@ -1,3 +1,4 @@
+import { withText } from "../../../project/model/node-results.ts";
 import type { CanvasNode, NodeMetadata } from "../../../types/canvas.ts";
 import type { Board } from "../board.ts";
 
@@ -24,22 +25,8 @@ export const changeMetadata = (board: Board, id: string, patch: NodeMetadata, fi
 export const renameNode = (board: Board, id: string, title: string): void =>
   changeNode(board, id, (node) => ({ ...node, title }));
 
-/** What is typed into a text node is also the text of the alternative that it shows. */
-export function writeText(board: Board, id: string, content: string): void {
-  const write = (node: CanvasNode): CanvasNode => {
-    const { texts, primaryTextId } = node.metadata;
-    const shown = texts?.find((item) => item.id === primaryTextId) ?? texts?.[0];
-    return {
-      ...node,
-      metadata: {
-        ...node.metadata,
-        content,
-        ...(texts && { texts: texts.map((item) => (item === shown ? { ...item, content } : item)) }),
-      },
-    };
-  };
-  changeNode(board, id, write, "text");
-}
+export const writeText = (board: Board, id: string, content: string): void =>
+  changeNode(board, id, (node) => ({ ...node, metadata: withText(node.metadata, content) }), "text");
 
 export const DEFAULT_FONT_SIZE = 14;
 const [SMALLEST_FONT, LARGEST_FONT, FONT_STEP] = [10, 32, 2];
