@@ -92,6 +92,7 @@ async function work(...calls: (Call | Call[])[]): Promise<string[]> {
 interface Node {
   id: string;
   type: string;
+  title: string;
   metadata: Record<string, unknown>;
 }
 async function nodes(): Promise<Node[]> {
@@ -144,18 +145,18 @@ test("a picture that the page itself waits for is followed to its end, and asked
   expect(asked("mine").filter(({ path }) => path === "/v1/images/generations")).toHaveLength(1);
 });
 
-test("a finished text stays, and the agent finds the new one", async () => {
-  const [written] = await work(call("canvas_generate_text", { prompt: "First" }));
+test("a finished text stays with its name, and the agent finds the new one", async () => {
+  const [written] = await work(call("canvas_generate_text", { prompt: "First", title: "Slogan" }));
   const nodeId = idIn(written);
   const [, again] = await work(wait(nodeId), call("canvas_run_generation", { nodeId, prompt: "Second" }));
   const resultId = /结果写入新节点 (\S+?)：/.exec(again ?? "")?.[1] ?? "";
   expect(resultId).not.toBe(nodeId);
   const [ended] = await work(wait(resultId));
   expect(ended).toContain("成功 1");
-  const contents = (await nodes()).map(({ id, metadata }) => [id, metadata.content]);
+  const contents = (await nodes()).map(({ id, title, metadata }) => [id, title, metadata.content]);
   expect(contents).toEqual([
-    [nodeId, expect.stringContaining("First")],
-    [resultId, expect.stringContaining("Second")],
+    [nodeId, "Slogan", expect.stringContaining("First")],
+    [resultId, expect.not.stringContaining("Slogan"), expect.stringContaining("Second")],
   ]);
 });
 

@@ -45,8 +45,11 @@ function begin(
 
 const textOf = (value: unknown) => (isText(value) && value.trim() ? value : undefined);
 
-/** The answer to a "run_generation", given when its run has begun. */
-export async function startGeneration(host: CanvasHost, op: CanvasOp): Promise<OpOutcome> {
+/**
+ * The answer to a "run_generation", given when its run has begun. A node that was given a name keeps it: otherwise the
+ * result is called by its prompt.
+ */
+export async function startGeneration(host: CanvasHost, op: CanvasOp, name?: unknown): Promise<OpOutcome> {
   const { nodeId, mode: asked } = op;
   if (!isText(nodeId) || !nodeId) return invalid("run_generation 缺少 nodeId");
   if (asked === "script") return skipped(host.t("canvas.agent.scriptGenerationRemoved"));
@@ -60,6 +63,7 @@ export async function startGeneration(host: CanvasHost, op: CanvasOp): Promise<O
   const prompt = textOf(op.prompt) ?? promptToSendAgain(node.metadata);
   return begin(host, (aside, answer) =>
     generateFromNode(aside, nodeId, mode, prompt, {
+      ...(isText(name) && { title: name }),
       onStarted({ nodeId: resultId, taskIds: [taskId] }) {
         const task = useRemoteTaskStore.getState().tasks.find(({ id }) => id === taskId);
         const reason = `${way.note}${taskId ? "" : WITHOUT_TASK}`;
