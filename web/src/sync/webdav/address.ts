@@ -1,3 +1,4 @@
+import { completeBaseUrl } from "../../generation/config/channels.ts";
 import type { WebdavConfig } from "../../types/ai-config.ts";
 
 /** A manifest names paths too, and none may lead out of the user's folder. */
@@ -8,7 +9,7 @@ export const segmentsOf = (path: string): string[] =>
     .filter((segment) => !["", ".", ".."].includes(segment));
 
 const addressOf = ({ url }: Pick<WebdavConfig, "url">, segments: string[]): string =>
-  [url.trim().replace(/\/+$/, ""), ...segments.map(encodeURIComponent)].join("/");
+  [completeBaseUrl(url).replace(/\/+$/, ""), ...segments.map(encodeURIComponent)].join("/");
 
 export const fileAddress = (config: WebdavConfig, path: string): string =>
   addressOf(config, [...segmentsOf(config.directory), ...segmentsOf(path)]);

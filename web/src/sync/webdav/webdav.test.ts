@@ -16,6 +16,8 @@ test("addresses stay below the user's folder, whatever a path holds", () => {
   expect(fileAddress(config, "/a b/#1?.png")).toBe("https://dav.test/root/backup/a%20b/%231%3F.png");
   expect(fileAddress(config, "../../etc/./x")).toBe("https://dav.test/root/backup/etc/x");
   expect(folderAddress(config, [])).toBe("https://dav.test/root/");
+  // Without its scheme the web site would send the password to its own server.
+  expect(folderAddress({ ...config, url: "dav.test/root" }, [])).toBe("https://dav.test/root/");
 });
 
 test("a name or password of any letters goes out as its bytes, and none as nothing", () => {
