@@ -54,6 +54,7 @@ test("each listing gives handles of its own, and all of them can be read", async
       file: { ...file, dataUrl: `data:${file.mimeType};base64,${content}` },
     });
   }
+  expect(await files.of(STATE).listFolder(home, true, AbortSignal.abort())).toMatchObject({ ok: false });
 });
 
 test("nothing outside the user's folder is read, also when a path leads there later", async () => {

@@ -98,10 +98,12 @@ export function createFileRegistry(root: string): FileRegistry {
 
     load: async (handle) => readBytes(entryOf(handle)),
 
-    listFolder: (folder, recursive): Promise<AgentFolderReply> =>
+    listFolder: (folder, recursive, signal): Promise<AgentFolderReply> =>
       answered(async () => {
         const files: AgentFileDescriptor[] = [];
         for await (const sourcePath of filesIn((await resolve(folder, "folder")).path, recursive)) {
+          // A whole home folder takes minutes, and a run that is stopped waits for its tools.
+          signal?.throwIfAborted();
           const name = basename(sourcePath);
           const kind = attachmentKindOf(name);
           if (kind) files.push(await registerOne({ name, mimeType: mimeTypeOf(kind, name), size: 0, sourcePath }));

@@ -20,7 +20,7 @@ export interface ViewedPicture {
 export interface SessionFiles {
   /** What a file is, as long as it can be read. */
   find(handle: string): Promise<{ ok: true; file: AgentFileDescriptor } | { ok: false; error: string }>;
-  listFolder(path: string, recursive: boolean): Promise<AgentFolderReply>;
+  listFolder(path: string, recursive: boolean, signal?: AbortSignal): Promise<AgentFolderReply>;
   viewPicture(handle: string): Promise<ViewedPicture | { error: string }>;
 }
 
@@ -54,8 +54,8 @@ export function createFileTools(files: SessionFiles, importFile: CanvasTools["im
     description: "列出用户提供的本地文件夹中的受支持附件（图片、视频、音频、PDF、文档、GLB、文本），默认递归。",
     promptSnippet: "扫描本地目录中受支持的附件并注册到当前会话。",
     parameters: fields({ path: text("文件夹绝对路径"), recursive: flag() }, ["path"]),
-    async run({ path, recursive = true }) {
-      const reply = await files.listFolder(path, recursive);
+    async run({ path, recursive = true }, signal) {
+      const reply = await files.listFolder(path, recursive, signal);
       return reply.ok ? JSON.stringify(reply.files) : `读取文件夹失败：${reply.error}`;
     },
   });
