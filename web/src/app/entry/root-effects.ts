@@ -9,6 +9,7 @@ import { useProjectStore } from "../../project/store/project-store.ts";
 import { directImport } from "./direct-import.tsx";
 import { keepRoomForCanvas } from "./room-for-canvas.ts";
 import { showSaveNotices } from "./save-notices.ts";
+import { refuseStrayDrops } from "./stray-drops.ts";
 
 /** What belongs to the page as a whole and to no screen. */
 export function useRootEffects() {
@@ -22,6 +23,7 @@ export function useRootEffects() {
   }, []);
   useEffect(() => showSaveNotices(useProjectStore), []);
   useEffect(() => keepRoomForCanvas(), []);
+  useEffect(() => refuseStrayDrops(), []);
   useEffect(() => followEntityRefs(), []);
   useEffect(() => followLibrary(), []);
   useEffect(() => startPlugins(), []);
