@@ -52,14 +52,22 @@ const asDefaultCount = (count: number | string) => ({ canvasImageCount: String(c
 
 /** The settings of pictures: size, quality, number and background. */
 export function ImageSettingsPanel(props: ImageSettingsPanelProps) {
-  const { config, metadata, onChange, most = 15, isCountLocked = false } = props;
+  const { config, metadata, onChange, isCountLocked = false } = props;
   const { t } = useTranslation();
   const general = useAiConfigStore((state) => state.config);
   const profile = getFalProfileForConfig(config);
-  if (profile) return <ParameterForm profile={profile} {...props} />;
+  if (profile) {
+    return (
+      <div className="flex flex-col gap-4">
+        <ParameterForm profile={profile} {...props} />
+        {/* An endpoint knows nothing of it: it is asked for each picture, and paid for each. */}
+        <CountSection {...props} />
+      </div>
+    );
+  }
 
   const shown = asDefaults(config);
-  const count = isCountLocked ? 1 : Math.min(most, clampGenerationCount(config.count));
+  const count = countOf(props);
   const isTransparent = shown.background === "transparent";
   const summary = [imageSummary(config, count), ...(isTransparent ? [t("settingsPanels.image.transparent")] : [])];
   return (
@@ -82,27 +90,7 @@ export function ImageSettingsPanel(props: ImageSettingsPanelProps) {
           </PanelSection>
         </>
       )}
-      <PanelSection title={t("settingsPanels.image.count")}>
-        {isCountLocked ? (
-          <div className="flex items-center gap-3 text-muted-foreground text-xs">
-            <OptionPill selected disabled>
-              1 {t("settingsPanels.image.images")}
-            </OptionPill>
-            {t("settingsPanels.image.countLockedHint")}
-          </div>
-        ) : (
-          <NumericChoiceGrid
-            values={[1, 2, 3, 4]}
-            value={count}
-            format={String}
-            min={1}
-            max={most}
-            parse={wholeWithin(1, most)}
-            gridClassName={COUNT_GRID}
-            onChange={(next) => next !== count && onChange({ count: next })}
-          />
-        )}
-      </PanelSection>
+      <CountSection {...props} />
       <LabelledSwitch
         label={t("settingsPanels.image.transparent")}
         hint={t("settingsPanels.image.transparentHint")}
@@ -119,6 +107,38 @@ export function ImageSettingsPanel(props: ImageSettingsPanelProps) {
         onChange={onChange}
       />
     </div>
+  );
+}
+
+const countOf = ({ config, most = 15, isCountLocked }: ImageSettingsPanelProps): number =>
+  isCountLocked ? 1 : Math.min(most, clampGenerationCount(config.count));
+
+function CountSection(props: ImageSettingsPanelProps) {
+  const { onChange, most = 15, isCountLocked } = props;
+  const { t } = useTranslation();
+  const count = countOf(props);
+  return (
+    <PanelSection title={t("settingsPanels.image.count")}>
+      {isCountLocked ? (
+        <div className="flex items-center gap-3 text-muted-foreground text-xs">
+          <OptionPill selected disabled>
+            1 {t("settingsPanels.image.images")}
+          </OptionPill>
+          {t("settingsPanels.image.countLockedHint")}
+        </div>
+      ) : (
+        <NumericChoiceGrid
+          values={[1, 2, 3, 4]}
+          value={count}
+          format={String}
+          min={1}
+          max={most}
+          parse={wholeWithin(1, most)}
+          gridClassName={COUNT_GRID}
+          onChange={(next) => next !== count && onChange({ count: next })}
+        />
+      )}
+    </PanelSection>
   );
 }
 

@@ -18,6 +18,7 @@ import "../../app/styles.css";
 
 const LTX = "f::fal-ai/ltx-2.3/text-to-video";
 const FRAMES = "f::fal-ai/veo3.1/first-last-frame-to-video";
+const FLUX = "f::fal-ai/flux-2-pro";
 const WORKFLOW = "w::minimax_h3_image_audio_to_video";
 const film = (ref: string) => ({ name: ref.slice(3), capability: "video" as const });
 
@@ -26,7 +27,10 @@ beforeEach(async () => {
   await page.viewport(900, 900);
   const channels = [
     ...DEFAULT_AI_CONFIG.channels,
-    normalizeChannel({ id: "f", provider: "fal", models: [film(LTX), film(FRAMES)] }),
+    normalizeChannel({
+      ...{ id: "f", provider: "fal" },
+      models: [film(LTX), film(FRAMES), { name: FLUX.slice(3), capability: "image" }],
+    }),
     normalizeChannel({ id: "w", provider: "autodl", models: [film(WORKFLOW)] }),
   ];
   useAiConfigStore.setState({ config: { ...DEFAULT_AI_CONFIG, channels } });
@@ -126,6 +130,13 @@ test("a model's own parameters keep their type", async () => {
   await page.getByRole("combobox", { name: "Duration" }).click();
   await page.getByRole("option", { name: "10" }).click();
   expect([node.metadata.seconds, params()]).toEqual(["10", { fps: 48 }]);
+});
+
+test("how many pictures are paid for can be chosen with every model", async () => {
+  const [node] = await show("image", { model: FLUX });
+  await press("Generation parameters");
+  await press("1");
+  expect(node.metadata.count).toBe(1);
 });
 
 test("an emptied parameter is the model's own again", async () => {
