@@ -25,6 +25,7 @@ import {
   type FolderRules,
   findFile,
   findRecord,
+  listedFiles,
   observeFile,
   openFound,
   replaceFile,
@@ -155,8 +156,9 @@ export function createLibraryAssetStore({ root }: { root: string }) {
     ensure,
 
     async list(): Promise<LibraryAssetList> {
-      const { assets, legacyMigratedAt } = await readLibraryManifest(await ensure());
-      return { assets: [...assets], ...(legacyMigratedAt && { legacyMigratedAt }) };
+      const manifest = await readLibraryManifest(await ensure());
+      const { legacyMigratedAt } = manifest;
+      return { assets: listedFiles(manifest), ...(legacyMigratedAt && { legacyMigratedAt }) };
     },
 
     async write({ bytes, ...input }: LibraryAssetWriteInput): Promise<LibraryAssetCommit> {
