@@ -115,6 +115,16 @@ test("plain JSON and a lone closing event are answers too", async () => {
   expect(await requestImageQuestion(user.config(TEXT), HI, () => {})).toBe("done");
 });
 
+test("a whole text at the end of a stream doesn't come on top of its pieces", async () => {
+  const user = standInUser("text-9", { provider: "minimax-cn" });
+  const chunks = [{ delta: { content: "Good " } }, { delta: { content: "day" } }, { message: { content: "Good day" } }];
+  await user.answerNext({
+    headers: stream,
+    body: chunks.map((choice) => `data: ${JSON.stringify({ choices: [choice] })}\n\n`),
+  });
+  expect(await requestImageQuestion(user.config(TEXT), HI, () => {})).toBe("Good day");
+});
+
 test("a stopped request says so, and an unreachable service fails with its cause", async () => {
   const user = standInUser("text-6");
   const stop = new AbortController();

@@ -57,7 +57,8 @@ export async function streamChatCompletions(
     for (const event of events.map(record)) {
       assertPayload(event);
       const { delta, message } = record(list(event.choices)[0]);
-      const piece = textOf(record(delta ?? message).content);
+      // Some services end a stream with the whole text.
+      const piece = textOf(record(delta).content) || (text ? "" : textOf(record(message).content));
       if (!piece) continue;
       text += piece;
       onDelta(text);
