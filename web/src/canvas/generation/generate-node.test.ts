@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { getReferenceImageSession } from "../../generation/references/session.ts";
 import { nodeToken } from "../../project/graph/mention-tokens.ts";
+import { registerNodeTypes, unregisterNodeTypes } from "../../project/model/node-registry.ts";
 import type { NodeMetadata } from "../../types/canvas.ts";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { promptOf, promptToSendAgain } from "./prompt-text.ts";
@@ -270,4 +271,27 @@ test("without its views a 3D model stops the generation before anything is paid"
   canvas.add("model", "3d", { model3d: {} });
   expect([await canvas.generate("model", "image", "a cat"), canvas.asked]).toEqual([[], []]);
   expect(canvas.notices).toEqual([expect.stringContaining("3D")]);
+});
+
+test("a node that shows its own pictures keeps one that the user has put there meanwhile", async () => {
+  const useBuiltinPanel = { mode: "image", writeBackToSelf: true } as const;
+  registerNodeTypes([{ type: "globe", title: "", defaultSize: { width: 1, height: 1 }, useBuiltinPanel }], "test");
+  const canvas = new TestCanvas();
+  canvas.add("globe", "globe", { content: "data:old" });
+  await canvas.generate("globe", "image", "a beach");
+  expect(canvas.node("globe").metadata).toMatchObject({ content: "data:generation-1", prompt: "a beach" });
+
+  let arrive = (_: string) => {};
+  canvas.answers = [
+    new Promise((resolve) => {
+      arrive = resolve;
+    }),
+  ];
+  const run = canvas.generate("globe", "image", "a forest");
+  await vi.waitFor(() => expect(canvas.asked).toHaveLength(2));
+  canvas.nodes = canvas.nodes.map((node) => ({ ...node, metadata: { ...picture, status: "success" } }));
+  arrive("data:late");
+  await run;
+  expect(canvas.node("globe").metadata).toMatchObject(picture);
+  unregisterNodeTypes("test");
 });

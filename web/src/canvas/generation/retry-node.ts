@@ -23,6 +23,7 @@ import { composeReferenceContext } from "./reference-context.ts";
 import type { GenerationRequestContext } from "./reference-input.ts";
 import { filmRecord } from "./results/films.ts";
 import { runLongTasks } from "./results/long-tasks.ts";
+import { isFilled } from "./results/settle.ts";
 import { soundRecord } from "./results/sounds.ts";
 import { errorText, findNode, type Run, type RunOptions, updateNode } from "./run.ts";
 import { generationServices } from "./services.ts";
@@ -162,9 +163,6 @@ const markWaiting = ({ host, node, itemId, plan }: Retry, record: NodeMetadata):
       }),
     },
   }));
-
-/** The user has put a file of his own into the node, which waits for nothing any more. */
-const isFilled = ({ metadata: { content, status } }: CanvasNode): boolean => Boolean(content) && status === "success";
 
 async function makeAgain(retry: Retry, payload: Payload): Promise<(node: CanvasNode) => CanvasNode> {
   const { host, node, mode, isWholeNode } = retry;

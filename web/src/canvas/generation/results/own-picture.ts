@@ -3,6 +3,7 @@ import { withMetadata } from "../../../project/model/node-results.ts";
 import { makePicture } from "../make-media.ts";
 import type { Payload } from "../payload.ts";
 import { type Run, updateNode } from "../run.ts";
+import { isFilled } from "./settle.ts";
 
 /** Makes one picture and shows it in the node that it was asked for, such as a panorama. */
 export async function fillNodeItself(run: Run, payload: Payload): Promise<void> {
@@ -17,13 +18,15 @@ export async function fillNodeItself(run: Run, payload: Payload): Promise<void> 
   const picture = await makePicture(run, payload, id);
   if (controller.signal.aborted) return;
   updateNode(host, id, (node) =>
-    withMetadata(node, {
-      ...buildImageMetadata(picture),
-      prompt,
-      model: config.model,
-      status: "success",
-      errorDetails: undefined,
-    }),
+    isFilled(node)
+      ? node
+      : withMetadata(node, {
+          ...buildImageMetadata(picture),
+          prompt,
+          model: config.model,
+          status: "success",
+          errorDetails: undefined,
+        }),
   );
   host.openPanel(null);
 }

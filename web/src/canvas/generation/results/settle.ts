@@ -1,6 +1,11 @@
 import { failNode } from "../../../project/model/node-results.ts";
+import type { CanvasNode } from "../../../types/canvas.ts";
 import { closeStoppedNode } from "../../open/unfinished-runs.ts";
 import { type Run, updateNode } from "../run.ts";
+
+/** The user has put a file of his own into the waiting node, which waits for nothing any more. */
+export const isFilled = ({ metadata: { content, status } }: CanvasNode): boolean =>
+  Boolean(content) && status === "success";
 
 /** A newer run may have taken the node over: what it shows then is that run's. */
 const isStillOurs = ({ host, controller }: Run, nodeId: string): boolean =>
