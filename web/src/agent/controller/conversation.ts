@@ -45,8 +45,8 @@ export const showConversation = (conversation: Partial<Conversation> = {}): void
   setState({ ...NEW_CONVERSATION, ...conversation });
 };
 
-export const measureFirstToken = (): void => {
-  sentAt = performance.now();
+export const measureFirstToken = (since: number): void => {
+  sentAt = since;
 };
 
 export function log(title: string, text: string, raw?: unknown): void {

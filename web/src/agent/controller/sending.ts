@@ -31,6 +31,12 @@ export interface SendingOptions {
   createSession(canvasId: string, title: string): Promise<string>;
 }
 
+interface Preparation {
+  /** When the user sent the prompt. */
+  since: number;
+  stopped: boolean;
+}
+
 const messageOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure));
 const { getState: conversation, setState: show } = useConversationStore;
 const isWorking = (id: string) =>
@@ -42,7 +48,7 @@ const BARE_COMMAND = /^\/[\w-]+$/;
 export function createSending(options: SendingOptions) {
   const { agent } = options;
   /** The one that the panel shows; another conversation in the panel has none. */
-  let shown: { stopped: boolean } | undefined;
+  let shown: Preparation | undefined;
 
   function deliver(sessionId: string, canvasId: string, input: AgentPromptInput, giveBack: () => void): void {
     const turn = conversation().transcript.at(-1)?.id;
@@ -78,7 +84,7 @@ export function createSending(options: SendingOptions) {
   async function prepare(
     canvasId: string,
     { text, attachments = [], mentions = [] }: OutgoingPrompt,
-    preparation: { stopped: boolean },
+    preparation: Preparation,
     giveBack: () => void,
   ): Promise<boolean> {
     const sessionId = useAgentSessionsStore.getState().activeSessionId;
@@ -92,7 +98,7 @@ export function createSending(options: SendingOptions) {
     if (preparation.stopped) return false;
     const prompt = text || translate("agent.eventMore.attachmentPrompt");
     if (useAgentSessionsStore.getState().activeSessionId === target) {
-      measureFirstToken();
+      measureFirstToken(preparation.since);
       show(({ transcript }) => ({
         transcript: transcriptChanges.openTurn(transcript, { text: prompt, attachments: files.shown }, Date.now()),
         phase: "running",
@@ -132,7 +138,7 @@ export function createSending(options: SendingOptions) {
         giveBack();
         return false;
       }
-      const preparation = { stopped: false };
+      const preparation = { since: performance.now(), stopped: false };
       shown = preparation;
       show({ phase: "sending", activity: "agent.pi.thinking", error: "" });
       try {

@@ -44,7 +44,7 @@ export const agent = {
     other: "其他",
     otherPlaceholder: "你的回答（留空表示请换个问法）",
     comment: "补充说明",
-    commentPlaceholder: "选填",
+    commentPlaceholder: "补充说明（选填）",
     required: "必填",
   },
   approval: {
