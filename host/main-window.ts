@@ -31,7 +31,15 @@ export function createHostWindows(options: HostWindowsOptions) {
   let mainWindow: ShellWindow | null = null;
 
   const getMainWindow = () => (mainWindow?.isDestroyed() ? null : mainWindow);
-  const guard = createTaskCloseGuard((count) => confirmClose(shell, getMainWindow(), count));
+  const guard = createTaskCloseGuard(async (count) => {
+    try {
+      if (await confirmClose(shell, getMainWindow(), count)) return true;
+    } catch (failure) {
+      if (getMainWindow()) throw failure;
+    }
+    // The browser may have ended, and taken window and question with it: the program would run on unseen.
+    return !getMainWindow();
+  });
   const taskCounts = createTaskActiveCountRegistry(guard.setActiveCount);
   const closing = createTaskCloseCoordinator(guard.requestClose, shell.quit, (failure) =>
     console.error("[remote-media-task] close confirmation failed", failure),

@@ -93,6 +93,22 @@ test("with tasks one question is asked for every wish to close, and a quit asked
   vi.restoreAllMocks();
 });
 
+test("a question that goes with its window, as when the browser ends, doesn't keep the program", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  for (const answer of [() => 0, () => Promise.reject(new Error("The browser has closed"))]) {
+    const { shell, window, page } = await start();
+    page.send("tasks:set-active-count", 1);
+    shell.answer = async () => {
+      await settled();
+      window.lose();
+      return answer();
+    };
+    window.close();
+    await shell.exited;
+  }
+  vi.restoreAllMocks();
+});
+
 test("task counts are forgotten with the document that reported them", async () => {
   const { shell, window, page } = await start({ platform: "darwin" });
   shell.answer = () => 0;

@@ -43,6 +43,8 @@ export interface FakeWindow extends ShellWindow {
   /** How often the host brought it to the front. */
   focused: number;
   minimize(): void;
+  /** Gone without a question, as when the browser ends by itself. */
+  lose(): void;
   /** The page asks for a new window. */
   open(url: string, how?: Partial<WantedWindow>): void;
 }
@@ -196,6 +198,9 @@ function createFakeWindow(options: WindowOptions, channels: DeliveringRegistry, 
     close() {
       if (page.isDestroyed()) return;
       if (isCancelled((cancel) => closing.emit(cancel))) return lifecycle.closeRefused();
+      window.lose();
+    },
+    lose() {
       page.destroy();
       closed.emit();
       lifecycle.windowClosed(window);
