@@ -46,9 +46,12 @@ function readOperation(answer: unknown, apiKey: string): RemoteQueryResult {
   const { error, done, response } = record(answer);
   if (error) return failedForGood(textOf(record(error).message) || translate("apiErrors.geminiVideoGenerationFailed"));
   if (done !== true) return pending("running");
-  const [sample] = list(record(record(response).generateVideoResponse).generatedSamples);
-  const address = textOf(record(record(sample).video).uri);
-  return address ? finishedFilm(withKey(address, apiKey)) : failed(translate("modelPlugin.templates.geminiNoVideoUri"));
+  const { generatedSamples, raiMediaFilteredReasons } = record(record(response).generateVideoResponse);
+  const address = textOf(record(record(list(generatedSamples)[0]).video).uri);
+  if (address) return finishedFilm(withKey(address, apiKey));
+  // What the service's filter has taken away never comes.
+  const refusal = list(raiMediaFilteredReasons).map(textOf).filter(Boolean).join(" ");
+  return refusal ? failedForGood(refusal) : failed(translate("modelPlugin.templates.geminiNoVideoUri"));
 }
 
 export const geminiVideo: RemoteMediaAdapter = {

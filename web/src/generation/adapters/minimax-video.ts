@@ -9,6 +9,8 @@ import { askService, failed, failedForGood, finishedFilm, pending, type TaskQues
 
 const NO_ADDRESS = "MiniMax did not return a video download URL";
 const FAILED = "MiniMax video generation failed";
+/** The task itself has ended so, and not only the question about it. */
+const ENDED = /^(?:fail|failed|cancelled)$/i;
 const UNSUPPORTED = "MiniMax returned an unsupported video task status";
 
 function validate({ prompt }: AdapterContext): void {
@@ -58,8 +60,8 @@ async function findFile(question: TaskQuestion, fileId: string): Promise<RemoteQ
 async function queryFormer(question: TaskQuestion): Promise<RemoteQueryResult> {
   const answer = record(await read(question, MINIMAX_PATHS.video.v1.query, { task_id: question.taskId }));
   const failure = minimaxFailure(answer);
-  if (failure) return failed(failure);
   const { status = "" } = answer;
+  if (failure) return (ENDED.test(textOf(status)) ? failedForGood : failed)(failure);
   if (status === null || (typeof status === "string" && !status.trim())) {
     return failed("MiniMax did not return a video task status");
   }

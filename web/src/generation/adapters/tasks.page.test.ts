@@ -93,6 +93,17 @@ test("a film of MiniMax outlives the answer that there were too many questions",
   await expect(one.query("1")).rejects.toMatchObject({ message: "rate limit", status: 429 });
 });
 
+test("a film that its service refuses to show can only be made anew, and the service says why", async () => {
+  const hailuo = taskUser("refused-hailuo", "hailuo-2.3", { provider: "minimax-cn" });
+  const base_resp = { status_code: 1027, status_msg: "sensitive" };
+  await hailuo.answerNext({ body: { status: "Fail", base_resp } });
+  expect(await hailuo.query("1")).toEqual({ status: "failed", error: "sensitive", hasNoResult: true });
+  const veo = taskUser("refused-veo", "veo-3.1", { apiFormat: "gemini" });
+  const generateVideoResponse = { raiMediaFilteredCount: 1, raiMediaFilteredReasons: ["a known face"] };
+  await veo.answerNext({ body: { done: true, response: { generateVideoResponse } } });
+  expect(await veo.query("models/veo/operations/1")).toMatchObject({ error: "a known face", hasNoResult: true });
+});
+
 test("Gemini's film is fetched with the key, and an operation is a plain path", async () => {
   const one = taskUser("task gemini", "veo-3.1", { apiFormat: "gemini" });
   const { taskId } = await one.submit({ images: [FRAME], params: { ratio: "720x1280" } });

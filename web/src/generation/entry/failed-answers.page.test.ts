@@ -70,11 +70,15 @@ test("a page where one signs in to the network is no answer: a task is asked for
   expect(await text(asking.config({ name: "gpt-5.5", capability: "text" }))).toBe("Hello");
 });
 
-test("Gemini's own words tell why there is no picture, and its reason why there is no text", async () => {
+test("Gemini's own words tell why there is no picture, its reason why there is no text, and a draft is none", async () => {
   const user = standInUser("gemini-refusal", { apiFormat: "gemini" });
   const draw = () => image(user.config({ name: "gemini-3-image", capability: "image" }));
   await user.answerNext({ body: { candidates: [{ content: { parts: [{ text: "I can't draw that." }] } }] } });
   await expect(draw()).rejects.toThrow("I can't draw that.");
+  const inlineData = (data: string) => ({ mimeType: "image/png", data });
+  const parts = [{ thought: true, inlineData: inlineData("AAAA") }, { inlineData: inlineData("BBBB") }];
+  await user.answerNext({ body: { candidates: [{ content: { parts } }] } });
+  expect((await draw()).map(({ dataUrl }) => dataUrl)).toEqual(["data:image/png;base64,BBBB"]);
   const body = { candidates: [{ finishReason: "SAFETY" }] };
   await user.answerNext({ body });
   await expect(draw()).rejects.toThrow("SAFETY");

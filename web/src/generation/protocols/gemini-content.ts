@@ -123,7 +123,7 @@ export async function streamGeminiContent(
       for (const part of geminiParts(chunk)) {
         const call = toolCall(part);
         if (call) toolCalls.push(call);
-        if (typeof part.text !== "string" || !part.text) continue;
+        if (typeof part.text !== "string" || !part.text || part.thought === true) continue;
         content += part.text;
         onDelta(content);
       }

@@ -21,16 +21,22 @@ import { geminiContentUrl, geminiHeaders } from "./service-urls.ts";
 
 const LONGEST_REASON = 300;
 
-function readImages(answer: unknown): string[] {
-  assertGeminiPayload(answer);
-  const images = geminiParts(answer).flatMap((part) => {
+const picturesIn = (parts: Record<string, unknown>[]): string[] =>
+  parts.flatMap((part) => {
     const inline = inlineMedia(part);
     const uri = textOf(record(part.fileData).fileUri);
     return inline ? [`data:${inline.mimeType || "image/png"};base64,${inline.data}`] : uri || [];
   });
-  if (images.length > 0) return images;
+
+function readImages(answer: unknown): string[] {
+  assertGeminiPayload(answer);
+  const parts = geminiParts(answer);
+  // Some models show the drafts that they have thought of before the picture.
+  const spoken = parts.filter(({ thought }) => thought !== true);
+  const images = [picturesIn(spoken), picturesIn(parts)].find((found) => found.length > 0);
+  if (images) return images;
   // The model often says in words why it draws nothing.
-  const words = geminiParts(answer).map((part) => (part.thought === true ? "" : textOf(part.text)));
+  const words = spoken.map((part) => textOf(part.text));
   const reason = words.join(" ").trim().slice(0, LONGEST_REASON) || refusalOf(answer);
   throw reason ? rejected(reason) : new RequestError(translate("apiErrors.geminiNoImage"));
 }
