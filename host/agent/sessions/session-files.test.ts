@@ -81,6 +81,17 @@ test("of two files with one id the newer is opened, without its abandoned branch
   await expect(files.find("s2")).rejects.toThrow("Agent 会话不存在：s2");
 });
 
+test("a conversation is read without its pictures, and with every word about them", async () => {
+  const folder = await temporaryHome();
+  const picture = (data: string) => ({ type: "image", data, mimeType: "image/png" });
+  const words = { type: "text", text: JSON.stringify(picture("AAAA")) };
+  const message = (...content: object[]) => ({ type: "message", message: { role: "user", content, timestamp: 1 } });
+  const file = "1.jsonl";
+  await write(folder, file, [header, entry("a", null, message(picture("AAAA"), words, picture("BB==")))]);
+  const branch = await new SessionFiles(folder).readBranch(join(folder, file));
+  expect(branch).toMatchObject([message(picture(""), words, picture(""))]);
+});
+
 test("the list follows the files, however they change", async () => {
   const folder = join(await temporaryHome(), "not yet there");
   const files = new SessionFiles(folder);

@@ -205,11 +205,27 @@ async function* linesOf(file: string): AsyncGenerator<string> {
   for await (const piece of createReadStream(file, { highWaterMark: PIECE }) as AsyncIterable<Buffer>) {
     let start = 0;
     for (let end = piece.indexOf(LINE_END); end !== -1; end = piece.indexOf(LINE_END, start)) {
-      yield Buffer.concat([...begun, piece.subarray(start, end)]).toString();
+      yield textOf(Buffer.concat([...begun, piece.subarray(start, end)]));
       begun = [];
       start = end + 1;
     }
     begun.push(piece.subarray(start));
   }
-  yield Buffer.concat(begun).toString();
+  yield textOf(Buffer.concat(begun));
+}
+
+const PICTURE = '"type":"image","data":"';
+
+/** Without pictures. They are for the model alone and make up most of a file: reading them as text takes seconds. */
+function textOf(line: Buffer): string {
+  const kept: Buffer[] = [];
+  let from = 0;
+  for (let at = line.indexOf(PICTURE); at !== -1; at = line.indexOf(PICTURE, from)) {
+    const start = at + PICTURE.length;
+    const end = line.indexOf('"', start);
+    if (end === -1) break;
+    kept.push(line.subarray(from, start));
+    from = end;
+  }
+  return Buffer.concat([...kept, line.subarray(from)]).toString();
 }
