@@ -39,7 +39,7 @@ function operationUrl(baseUrl: string, operation: string): string {
 /** Films are downloaded with the key in their address: it goes to whoever fetches the film, and nowhere else. */
 function withKey(address: string, apiKey: string): string {
   if (/[?&]key=/i.test(address)) return address;
-  return `${address}${address.includes("?") ? "&" : "?"}key=${encodeURIComponent(apiKey)}`;
+  return `${address}${address.includes("?") ? "&" : "?"}key=${encodeURIComponent(apiKey.trim())}`;
 }
 
 function readOperation(answer: unknown, apiKey: string): RemoteQueryResult {

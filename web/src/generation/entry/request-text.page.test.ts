@@ -12,7 +12,7 @@ const HI = [{ role: "user", content: "Hi" }] as const;
 const TEXT = { name: "gpt-5.5", capability: "text" } as const;
 
 test("a question goes to the provider with the user's key, and the answer grows", async () => {
-  const user = standInUser("text-1");
+  const user = standInUser("text-1", { apiKey: " text-1 " });
   const heard: string[] = [];
   const answer = await requestImageQuestion(user.config(TEXT, { systemPrompt: " Be brief " }), HI, (text) =>
     heard.push(text),

@@ -43,5 +43,8 @@ export async function sendRequest<T = unknown>(request: AxiosRequestConfig): Pro
   return data;
 }
 
-export const bearer = (apiKey: string): { Authorization: string } => ({ Authorization: `Bearer ${noteKey(apiKey)}` });
+/** A key is often pasted with a blank before it. */
+export const bearer = (apiKey: string): { Authorization: string } => ({
+  Authorization: `Bearer ${noteKey(apiKey).trim()}`,
+});
 export const JSON_TYPE = { "Content-Type": "application/json" } as const;
