@@ -60,7 +60,8 @@ export function Minimap() {
         event.currentTarget.setPointerCapture(event.pointerId);
         lookAt(event);
       }}
-      onPointerMove={(event) => event.buttons === 1 && lookAt(event)}
+      // A node that is dragged past the map moves no view.
+      onPointerMove={(event) => event.currentTarget.hasPointerCapture(event.pointerId) && lookAt(event)}
     >
       <canvas ref={picture} className="size-full" />
       <div
