@@ -10,7 +10,8 @@ export function compatibleRoot(provider: RouteProvider, baseUrl: string): string
   const base = trimBase(baseUrl);
   if (provider === "deepseek") return base.replace(/\/v1$/i, "");
   if (provider === "zhipu" || provider === "moonshot" || provider === "openrouter") return base;
-  return /\/v1$/i.test(base) ? base : `${base}/v1`;
+  // Some are at their second or third version: none has another one below.
+  return /\/v\d+$/i.test(base) ? base : `${base}/v1`;
 }
 
 /** Text, pictures and the list of models keep a version that the user has given. */

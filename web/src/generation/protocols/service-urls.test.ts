@@ -5,6 +5,7 @@ import { compatibleUrl, geminiContentUrl, geminiModelUrl, minimaxUrl } from "./s
 test.each([
   ["custom", "https://a.b", "https://a.b/v1/chat"],
   ["custom", " https://a.b/V1/ ", "https://a.b/V1/chat"],
+  ["custom", "https://a.b/api/v3", "https://a.b/api/v3/chat"],
   ["minimax-cn", "https://a.b/v1", "https://a.b/v1/chat"],
   ["deepseek", "https://a.b/V1/", "https://a.b/chat"],
   ["deepseek", "https://a.b", "https://a.b/chat"],
