@@ -1,8 +1,10 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { useRemoteTaskStore } from "../../generation/tasks/task-store.ts";
 import { createDefaultScript, createScriptShot } from "../../lib/script/record.ts";
 import { scriptOf, withScript } from "../../project/model/script-node.ts";
 import { useScriptEntityStore } from "../../project/store/script-entity-store.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
+import type { RemoteMediaTask } from "../../types/remote-task.ts";
 import type { ScriptRecord, ScriptShot } from "../../types/script.ts";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { TestCanvas } from "../generation/test-canvas.ts";
@@ -96,6 +98,25 @@ test("a film that can't begin leaves nothing behind, and one that is refused can
   expect(filmsOf(canvas, "one").map(({ node }) => node.metadata.status)).toEqual(["error"]);
   await make(canvas, "one");
   expect(filmsOf(canvas, "one").map(({ no, node }) => [no, node.metadata.status])).toEqual([[1, "success"]]);
+});
+
+test.each([
+  ["takes the place of one that its service has given up", true, [1]],
+  ["leaves one alone that its service may still have", false, [2, 1]],
+])("a new film %s", async (_, hasNoResult, versions) => {
+  const canvas = canvasWith([{ shotId: "one" }]);
+  await expandScript(canvas.host, "script");
+  const place = filmsOf(canvas, "one")[0]?.node.id;
+  const task = { id: "task", status: "failed" as const, submittedAt: 1 };
+  const record = { ...task, capability: "video", remoteTaskId: "there", hasNoResult } as RemoteMediaTask;
+  useRemoteTaskStore.setState({ tasks: [record] });
+  canvas.nodes = canvas.nodes.map((node) =>
+    node.id === place ? { ...node, metadata: { ...node.metadata, status: "error", remoteTask: task } } : node,
+  );
+  await make(canvas, "one");
+  expect(filmsOf(canvas, "one").map(({ no }) => no)).toEqual(versions);
+  expect(filmsOf(canvas, "one")[0]?.node.metadata.status).toBe("success");
+  useRemoteTaskStore.setState({ tasks: [] });
 });
 
 test("a film keeps the place that the user gave it, and what he connected, but no sound that its shot has lost", async () => {

@@ -1,13 +1,23 @@
+import { isRefetchable } from "../../../generation/tasks/node-task.ts";
+import { useRemoteTaskStore } from "../../../generation/tasks/task-store.ts";
 import { pictureFileOf } from "../../../lib/script/node-picture.ts";
 import type { CanvasNode, Connection } from "../../../types/canvas.ts";
+import type { NodeRemoteTaskSummary } from "../../../types/remote-task.ts";
 import type { CanvasHost } from "../../open/host-contract.ts";
 import { freeSpotBelow } from "../results/result-node.ts";
 import { findNode } from "../run.ts";
 
+/** Whether nothing comes of a task any more, as its service has said. */
+function isOver(task: NodeRemoteTaskSummary | undefined): boolean {
+  if (!task) return true;
+  const record = useRemoteTaskStore.getState().tasks.find(({ id }) => id === task.id);
+  return task.status === "failed" && record !== undefined && !isRefetchable(record);
+}
+
 /** A place that an earlier run left empty is used again. One that a service may still have something for isn't. */
 export function isEmptyPlace({ metadata }: CanvasNode): boolean {
   const { content, remoteTask, images = [] } = metadata;
-  return !content && !pictureFileOf(metadata) && !remoteTask && images.every((item) => !item.remoteTask);
+  return !content && !pictureFileOf(metadata) && [{ remoteTask }, ...images].every((one) => isOver(one.remoteTask));
 }
 
 /**
