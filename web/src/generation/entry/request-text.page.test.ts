@@ -80,6 +80,8 @@ test.each([
 ])("%s reads as one sentence", async (name, reply, message) => {
   const user = standInUser(`text-${name.replaceAll(" ", "-")}`);
   await user.answerNext(reply);
+  // Where the newer interface is missing, the older one is tried.
+  await user.answerNext(reply);
   await expect(requestImageQuestion(user.config(TEXT), HI, () => {})).rejects.toMatchObject({ message });
 });
 
@@ -113,6 +115,17 @@ test("plain JSON and a lone closing event are answers too", async () => {
     body: ['data: {"type":"response.output_text.done",\r\n', 'data: "text":"done"}'],
   });
   expect(await requestImageQuestion(user.config(TEXT), HI, () => {})).toBe("done");
+});
+
+test("a provider that knows only the older form of conversations is asked in it, at once from then on", async () => {
+  const { url } = standInUser("");
+  const user = standInUser("text-older", { baseUrl: `${url}/v1/` });
+  await user.answerNext({ status: 404, body: { error: { message: "Invalid URL (POST /v1/responses)" } } });
+  for (let asked = 0; asked < 2; asked += 1) {
+    expect(await requestImageQuestion(user.config(TEXT), HI, () => {})).toContain("You asked: Hi");
+  }
+  const paths = (await user.requests()).map(({ path }) => path);
+  expect(paths).toEqual(["/v1/responses", "/v1/chat/completions", "/v1/chat/completions"]);
 });
 
 test("a whole text at the end of a stream doesn't come on top of its pieces", async () => {

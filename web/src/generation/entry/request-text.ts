@@ -23,6 +23,13 @@ export interface TextRequestOptions {
   capability?: "text" | "agent";
 }
 
+/** The service has no such interface, or doesn't know the model. */
+const isMissing = (error: unknown): boolean =>
+  error instanceof RequestError && (error.status === 404 || error.status === 405);
+
+/** Addresses that turned out to know conversations only in the older form. */
+const olderForm = new Set<string>();
+
 async function askModel(
   config: AiConfig,
   messages: readonly ChatMessage[],
@@ -41,18 +48,28 @@ async function askModel(
     return (await streamGeminiContent(model, buildGeminiRequest(model, messages), onDelta, { signal })).content;
   }
   const provider = resolveProviderId(resolveChannelForModel(config, ref).provider, model.baseUrl, model.apiFormat);
-  if (CHAT_PROVIDERS.includes(provider)) {
+  const askInOlderForm = () => {
     const { catalog } = getChannelModel(config, ref) ?? {};
     const supportsImageInput = catalog?.version === 1 && list(catalog.inputModalities).includes("image");
     return streamChatCompletions(model, provider, conversation, onDelta, signal, { supportsImageInput });
-  }
+  };
+  if (CHAT_PROVIDERS.includes(provider) || olderForm.has(model.baseUrl)) return askInOlderForm();
   const { reasoningEffort } = model;
   const body = {
     model: model.model,
     input: toResponsesInput(conversation),
     reasoning: reasoningEffort === "auto" ? undefined : { effort: reasoningEffort },
   };
-  return (await streamResponses(model, body, onDelta, { signal })).content;
+  try {
+    return (await streamResponses(model, body, onDelta, { signal })).content;
+  } catch (error) {
+    if (!isMissing(error)) throw error;
+    const text = await askInOlderForm().catch((failure: unknown) => {
+      throw isMissing(failure) ? error : failure;
+    });
+    olderForm.add(model.baseUrl);
+    return text;
+  }
 }
 
 async function askPlan(config: AiConfig, messages: readonly ChatMessage[], onDelta: OnDelta, signal?: AbortSignal) {
