@@ -32,6 +32,9 @@ export function isReleaseNewer(candidate: string, installed: string): boolean {
   return (difference ?? 0) > 0;
 }
 
+/** Some write the "v", others don't. */
+export const isSameRelease = (a: string, b: string): boolean => a.replace(/^v/, "") === b.replace(/^v/, "");
+
 const TYPES = new Map<string, [MessageKey, Tone]>([
   ["新增", ["version.types.added", "success"]],
   ["修复", ["version.types.fixed", "danger"]],

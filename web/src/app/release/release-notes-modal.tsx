@@ -5,7 +5,7 @@ import { DIALOG_WIDTHS } from "../../ui/controls/layers.ts";
 import { Tag } from "../../ui/controls/tag.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { APP_VERSION } from "./app-version.ts";
-import { type ChangelogRelease, changelogTypeColor, changelogTypeLabel } from "./changelog.ts";
+import { type ChangelogRelease, changelogTypeColor, changelogTypeLabel, isSameRelease } from "./changelog.ts";
 import { releaseBridge, useReleaseStore } from "./release-store.ts";
 import { useReleaseInfo } from "./use-release-info.ts";
 
@@ -91,8 +91,8 @@ function Release({ release, latestVersion }: { release: ChangelogRelease; latest
       <header className="flex items-center gap-2">
         <h3 className="font-semibold text-sm">{version === "Unreleased" ? t("version.unreleased") : version}</h3>
         <time className="text-muted-foreground text-xs tabular-nums">{date}</time>
-        {version === latestVersion && <Tag tone="success">{t("version.latest")}</Tag>}
-        {version === APP_VERSION && <Tag>{t("version.current")}</Tag>}
+        {isSameRelease(version, latestVersion) && <Tag tone="success">{t("version.latest")}</Tag>}
+        {isSameRelease(version, APP_VERSION) && <Tag>{t("version.current")}</Tag>}
       </header>
       <ul className="mt-2 flex flex-col gap-2">
         {items.map(({ type, content }) => (
