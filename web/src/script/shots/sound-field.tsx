@@ -1,5 +1,5 @@
 import { Check, Music, Plus, Upload } from "lucide-react";
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { chooseFiles } from "../../canvas/open/actions/choose-files.ts";
 import { useCanvas } from "../../canvas/open/canvas-context.ts";
 import { assetTarget } from "../../canvas/open/gestures/asset-target.ts";
@@ -13,6 +13,7 @@ import { FOCUS_RING } from "../../ui/controls/focus.ts";
 import { IconButton } from "../../ui/controls/icon-button.tsx";
 import { Input } from "../../ui/controls/input.tsx";
 import { Z_LAYERS } from "../../ui/controls/layers.ts";
+import { walkRows } from "../../ui/controls/walk-rows.ts";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { AudioChip } from "../sounds/audio-chip.tsx";
 import { useStudio } from "../studio-context.ts";
@@ -38,8 +39,15 @@ interface SoundListProps {
 function SoundList({ chosen, isUploading, onChoose, onUpload }: SoundListProps) {
   const { t } = useTranslation();
   const sounds = useCanvasSounds()();
+  const list = useRef<HTMLDivElement>(null);
+  // It lies at the end of the page, where Tab would hardly come to.
+  useEffect(() => {
+    const rows = [...(list.current?.querySelectorAll("button") ?? [])];
+    (rows.find((row) => row.ariaPressed === "true") ?? rows[0])?.focus({ preventScroll: true });
+  }, []);
   return (
-    <div className="grid gap-1">
+    // biome-ignore lint/a11y/noStaticElementInteractions: its buttons have the focus
+    <div ref={list} className="grid gap-1" onKeyDown={walkRows}>
       {sounds.length === 0 && (
         <p className="px-2 py-3 text-center text-xs">
           <span className="block font-medium">{t("canvas.scriptStudio.audioPickerEmpty")}</span>
@@ -51,9 +59,10 @@ function SoundList({ chosen, isUploading, onChoose, onUpload }: SoundListProps) 
           <button
             key={sound.audioNodeId}
             type="button"
+            data-row
             aria-pressed={sound.audioNodeId === chosen}
             className={cn(
-              "flex w-full items-center gap-2 rounded-lg px-2 py-1.5 text-left text-[13px] hover:bg-item-hover",
+              "flex w-full items-center gap-2 rounded-lg px-2 py-1.5 text-left text-[13px] ring-inset hover:bg-item-hover",
               FOCUS_RING,
             )}
             onClick={() => onChoose(sound)}
@@ -64,7 +73,7 @@ function SoundList({ chosen, isUploading, onChoose, onUpload }: SoundListProps) 
           </button>
         ))}
       </div>
-      <Button variant="secondary" size="sm" loading={isUploading} onClick={onUpload}>
+      <Button data-row variant="secondary" size="sm" loading={isUploading} onClick={onUpload}>
         {!isUploading && <Upload aria-hidden />}
         {t(isUploading ? "canvas.scriptStudio.audioUploading" : "canvas.scriptStudio.audioUpload")}
       </Button>
@@ -141,7 +150,10 @@ export function SoundField({ shot, slot, label }: { shot: ScriptShot; slot: Soun
         z={Z_LAYERS.dropdown}
         variant="page"
         ariaLabel={t("canvas.scriptStudio.audioAdd")}
-        onOpenChange={setOpen}
+        onOpenChange={(open) => {
+          setOpen(open);
+          if (!open) field.current?.focus();
+        }}
       >
         <SoundList
           chosen={sound?.audioNodeId}
