@@ -223,8 +223,10 @@ export function createAccount(options: AccountOptions) {
     refresh: () => read(),
 
     async signOut(): Promise<void> {
-      newWish();
-      await cloud.logout().finally(() => publish({ state: "signed-out" }));
+      const mine = newWish();
+      await cloud.logout().finally(() => {
+        if (mine === wish) publish({ state: "signed-out" });
+      });
     },
 
     openAccountPage: () => openExternal(new URL("/account", webOrigin).href),

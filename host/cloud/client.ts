@@ -206,6 +206,8 @@ export function createCloudClient({ origin, fetch, store, now = Date.now }: Clou
       expiresAt: readDate(answer.expires_at),
       modelIds: [...modelIds],
     };
+    // The next start of the program may read and write the file by now.
+    if (isClosing) throw new CloudFailure("cloud_request_failed");
     const kept = await store.change((current) => (current?.deviceId === deviceId ? { ...current, gateway } : current));
     if (kept?.gateway !== gateway) throw new CloudFailure("signed_out");
     return gateway;
