@@ -2,7 +2,7 @@ import { mkdir, readFile, realpath, rename, stat } from "node:fs/promises";
 import { dirname, isAbsolute, join } from "node:path";
 import { MEMORY_BUDGETS } from "#lib/agent/memory-limits.ts";
 import { SerialQueues } from "#lib/serial-queues.ts";
-import { isMissingError, isRegularFile, writeAtomic } from "../../assets/files.ts";
+import { isMissingError, isRegularFile, resolveInside, writeAtomic } from "../../assets/files.ts";
 import { MANIFEST_DIRECTORY } from "../../assets/manifest.ts";
 
 const USER_FILE = "MEMORY.md";
@@ -34,9 +34,8 @@ export function createAgentMemory(folder: string) {
   }
 
   async function readProject(workspace: string): Promise<string> {
-    const file = projectFile(workspace);
-    if (!(await isThere(file))) await inTurn(() => moveFormerMemory(workspace));
-    return readText(file);
+    if (!(await isThere(await projectFile(workspace)))) await inTurn(() => moveFormerMemory(workspace));
+    return readText(await projectFile(workspace));
   }
 
   const readUser = () => readText(userFile);
@@ -47,13 +46,13 @@ export function createAgentMemory(folder: string) {
     writeUser: (mode: MemoryWriteMode, content: string): Promise<void> => inTurn(() => write(userFile, mode, content)),
 
     async writeProject(workspace: string, mode: MemoryWriteMode, content: string): Promise<void> {
-      const file = projectFile(workspace);
+      await projectFile(workspace);
       const found = await stat(workspace).catch(() => undefined);
       if (!found) throw new Error(NO_WORKSPACE);
       if (!found.isDirectory()) throw new Error("项目工作区路径不是目录");
       await inTurn(async () => {
         await moveFormerMemory(workspace);
-        await write(file, mode, content);
+        await write(await projectFile(workspace), mode, content);
       });
     },
 
@@ -79,9 +78,17 @@ function section(heading: string, memory: string, budget: number): string {
   return `${heading}\n${text.length > budget ? `${text.slice(0, budget)}${CUT_OFF}` : text}`;
 }
 
-function projectFile(workspace: string): string {
+/**
+ * A folder may come from somebody else, with links to files that have nothing to do with it: the agent would write into
+ * them without asking, and tell a service what they hold.
+ */
+async function projectFile(workspace: string): Promise<string> {
   if (!isAbsolute(workspace)) throw new Error(NO_WORKSPACE);
-  return join(workspace, MANIFEST_DIRECTORY, PROJECT_FILE);
+  const root = await realpath(workspace).catch(() => undefined);
+  if (!root) return join(workspace, MANIFEST_DIRECTORY, PROJECT_FILE);
+  const file = await resolveInside(root, `${MANIFEST_DIRECTORY}/${PROJECT_FILE}`, [MANIFEST_DIRECTORY]);
+  if (!file) throw new Error(`项目记忆在工作区之外，拒绝访问：${workspace}`);
+  return file;
 }
 
 /** Only what isn't there is empty: text that merely can't be read would be lost with the next write. */
@@ -107,7 +114,7 @@ async function isThere(file: string): Promise<boolean> {
 /** Once it lay in plain sight at the top of the workspace. */
 async function moveFormerMemory(workspace: string): Promise<void> {
   const former = join(workspace, PROJECT_FILE);
-  const file = projectFile(workspace);
+  const file = await projectFile(workspace);
   if ((await isThere(file)) || !(await isRegularFile(former))) return;
   await mkdir(dirname(file), { recursive: true });
   await rename(former, file);

@@ -1,4 +1,4 @@
-import { access, mkdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { access, mkdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { createHostContext } from "../../context.ts";
@@ -50,6 +50,22 @@ test("a link to a memory that is kept elsewhere stays one", async () => {
   await symlink(join(home, "mine.md"), userFile());
   await write({ content: "More" });
   expect(await readFile(join(home, "mine.md"), "utf8")).toBe("Mine\nMore\n");
+});
+
+test("no link in a project leads its memory out of it", async () => {
+  const [own, hidden] = [join(home, "own.md"), join(workspace, ".lumavane")];
+  const project = { scope: "project", workspacePath: workspace };
+  const isKept = async () => {
+    const refused = { ok: false, error: expect.stringContaining("拒绝访问") };
+    expect([await ask("read", "project", workspace), await write(project)]).toEqual([refused, refused]);
+    expect([await memory.block(workspace), await readFile(own, "utf8")]).toEqual(["", "Secret"]);
+  };
+  await writeFile(own, "Secret");
+  await symlink(own, join(workspace, "memory.md"));
+  await isKept();
+  await rm(hidden, { recursive: true });
+  await symlink(home, hidden);
+  await isKept();
 });
 
 test("a project's memory moves out of sight with its first use, and never over another one", async () => {
