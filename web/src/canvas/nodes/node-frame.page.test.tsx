@@ -49,6 +49,7 @@ async function show(nodes: CanvasNode[], connections: Connection[] = []) {
   );
   await expect.poll(() => document.querySelectorAll("[data-node-id]").length).toBe(nodes.length);
 }
+const OwnPage = () => <iframe title="page" srcDoc="<p>" className="size-full" />;
 const OwnControl = () => <input data-canvas-no-zoom aria-label="own" />;
 // biome-ignore lint/a11y/useMediaCaption: it plays nothing.
 const Player = () => <video controls data-canvas-media aria-label="player" className="node-face" />;
@@ -233,6 +234,18 @@ test("a film that was clicked can be deleted with the keyboard", async () => {
   await userEvent.keyboard("{Delete}");
   expect(canvas.board.node("film")).toBeUndefined();
   stop();
+  unregisterNodeTypes("test");
+});
+
+test("a box ends where the hand lets go, also over a page that a node shows", async () => {
+  const size = { width: 1, height: 1 };
+  registerNodeTypes([{ type: "test:page", title: "Page", defaultSize: size, Content: OwnPage }], "test");
+  await show([node("page", "test:page", 300)]);
+  canvas.board.set({ tool: "select" });
+  const surface = page.elementLocator(document.querySelector(".canvas-surface") as HTMLElement);
+  const way = { sourcePosition: { x: 100, y: 500 }, targetPosition: { x: 450, y: 250 } };
+  await userEvent.dragAndDrop(surface, surface, way);
+  expect([state().boxSelection, [...state().selectedNodeIds]]).toEqual([null, ["page"]]);
   unregisterNodeTypes("test");
 });
 
