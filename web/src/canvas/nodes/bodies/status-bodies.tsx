@@ -6,11 +6,11 @@ import { Face, Spinner } from "./face.tsx";
 import { RemoteTaskBadge } from "./remote-task-badge.tsx";
 import { RetryButton } from "./retry-button.tsx";
 
-/** Errors of services can be long: they scroll, and can be selected and copied. */
+/** Errors of services can be long: they scroll. The node's information has them for copying. */
 const ErrorText = ({ children }: { children: string }) => (
   <p
     data-canvas-scroll
-    className="max-h-full min-h-0 w-full select-text overflow-y-auto whitespace-pre-wrap break-words text-(--node-text)"
+    className="max-h-full min-h-0 w-full overflow-y-auto whitespace-pre-wrap break-words text-(--node-text)"
   >
     {children}
   </p>
