@@ -29,7 +29,6 @@ import {
   statFound,
 } from "./asset-folder.ts";
 import {
-  type ArrivedFile,
   arrivalName,
   arrive,
   digestBytes,
@@ -62,6 +61,11 @@ export const PROJECT_FILES: FolderRules = {
 };
 
 export type RestoredAsset = Omit<ProjectAssetRestoreInput, "bytes">;
+/** A file on its way into a project, whose folder may move until all of it is there. */
+interface Arrival {
+  path: string;
+  place: Place;
+}
 type Listener = (event: ProjectAssetChange) => void;
 interface Watched {
   workspace: string;
@@ -224,13 +228,15 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
     input: RestoredAsset,
     digest: FileDigest,
     create: (target: string) => NewFile,
-    renewsLost = false,
+    arrival?: Arrival,
   ): Promise<ProjectAssetCommit> {
     // On many disks the case of a name makes no difference.
     if (pathSegments(input.relativePath).join("/").toLowerCase() === MANIFEST_RELATIVE_PATH) {
       throw new Error(`目标路径是资产索引，拒绝恢复：${input.relativePath}`);
     }
-    return queues.run(input.workspacePath, (workspace) => restoreInto(workspace, input, digest, create, renewsLost));
+    return queues.run(arrival?.place ?? input.workspacePath, (workspace) =>
+      restoreInto(workspace, input, digest, create, arrival !== undefined),
+    );
   }
 
   function startWatching(projectId: string, workspace: string): Watched {
@@ -258,18 +264,18 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
     watched.delete(projectId);
   }
 
-  async function arrivalIn(workspace: string): Promise<string> {
-    const path = await resolveAssetPath(PROJECT_FILES, workspace, `${ASSETS_ROOT}/${arrivalName()}`);
+  async function arrivalIn(workspacePath: string): Promise<Arrival> {
+    const place = await queues.place(workspacePath);
+    const path = await resolveAssetPath(PROJECT_FILES, place.path, `${ASSETS_ROOT}/${arrivalName()}`);
     await mkdir(dirname(path), { recursive: true });
-    return path;
+    return { path, place };
   }
 
   return {
     async writeBytes({ bytes, ...input }: ProjectAssetWriteInput): Promise<ProjectAssetCommit> {
       if (!(bytes instanceof Blob)) return add(input, (target) => newFileFromBytes(target, bytes));
       // Others needn't wait until it is here.
-      const place = await queues.place(input.workspacePath);
-      const path = await arrivalIn(place.path);
+      const { path, place } = await arrivalIn(input.workspacePath);
       return arrive(path, bytes, (file) => add(input, (target) => newFileFromArrived(target, file), place));
     },
 
@@ -294,11 +300,11 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
      * The same for a file that lies in the workspace already, under a name of its own. Where the old one is gone, it
      * may be a newer version.
      */
-    restoreArrived: (input: RestoredAsset, file: ArrivedFile): Promise<ProjectAssetCommit> =>
-      restore(input, file.digest, (target) => newFileFromArrived(target, file), true),
+    restoreArrived: (input: RestoredAsset, arrival: Arrival, digest: FileDigest): Promise<ProjectAssetCommit> =>
+      restore(input, digest, (target) => newFileFromArrived(target, { path: arrival.path, digest }), arrival),
 
     /** Where a file may arrive, piece by piece. What is left there after a crash is cleared away. */
-    arrivalPath: async (workspacePath: string): Promise<string> => arrivalIn(await queues.current(workspacePath)),
+    arrivalIn,
 
     locate: (input: ProjectAssetReadInput) => findProjectFile(input, queues),
 

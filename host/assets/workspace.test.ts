@@ -6,6 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { StreamedBlob } from "../shell/streamed-blob.ts";
+import { digestBytes } from "./files.ts";
 import { createProjectAssetStore } from "./project-store.ts";
 import { ensureWorkspaceDir, relocateProjectWorkspace } from "./workspace.ts";
 import { WorkspaceQueues } from "./workspace-queues.ts";
@@ -129,6 +130,9 @@ test("a film that is still arriving when its project moves to another disk goes 
   const input = { projectId: "p", name: "a.mp4", mimeType: "", source: { type: "generated" } } as const;
   const arriving = store.writeBytes({ ...input, workspacePath: source, bytes: film });
   await vi.waitFor(async () => expect(await readdir(join(source, "assets"))).toHaveLength(2));
+  // From another machine.
+  const synced = await store.arrivalIn(source);
+  await writeFile(synced.path, "film");
 
   const disk = existsSync("/dev/shm") ? "/dev/shm" : home;
   const target = await move(await mkdtemp(join(disk, "moved-")));
@@ -138,6 +142,16 @@ test("a film that is still arriving when its project moves to another disk goes 
   rest.resolve();
   const { ref } = await arriving;
   expect(await readFile(join(target, ref.relativePath), "utf8")).toBe("film");
+
+  const relativePath = "assets/imported/b.mp4";
+  const identity = { assetId: "b", relativePath, revision: 1, originalName: "b.mp4", kind: "video" } as const;
+  await store.restoreArrived(
+    { ...input, ...identity, workspacePath: source },
+    synced,
+    digestBytes(Buffer.from("film")),
+  );
+  expect(await readFile(join(target, relativePath), "utf8")).toBe("film");
+  await rm(synced.path);
   expect(await readdir(join(source, "assets"))).toEqual(["generated"]);
   await rm(target, { recursive: true });
 });

@@ -39,9 +39,22 @@ export async function receiveInto(
     const file = await receive(pieces, expected, (piece) => parts.push(piece));
     return file && { file, content: Buffer.concat(parts) };
   }
-  const arrival =
-    target.kind === "project" ? projectFiles.arrivalPath(target.asset.workspacePath) : library.arrivalPath();
-  const path = await arrival.catch(fileTrouble);
+  if (target.kind === "project") {
+    const arrival = await projectFiles.arrivalIn(target.asset.workspacePath).catch(fileTrouble);
+    const restore = (digest: FileDigest) => projectFiles.restoreArrived(target.asset, arrival, digest);
+    return receiveAt(arrival.path, pieces, expected, restore);
+  }
+  const path = await library.arrivalPath().catch(fileTrouble);
+  return receiveAt(path, pieces, expected, (digest) => library.writeArrived(target.asset, { path, digest }));
+}
+
+/** Nothing stays at the path: what has come whole is taken to its place. */
+async function receiveAt(
+  path: string,
+  pieces: Pieces,
+  expected: ExpectedFile | undefined,
+  take: (digest: FileDigest) => Promise<Received["commit"]>,
+): Promise<Received | undefined> {
   try {
     const handle = await open(path, "wx").catch(fileTrouble);
     let digest: FileDigest | undefined;
@@ -52,14 +65,8 @@ export async function receiveInto(
       await handle.close();
     }
     if (!digest) return undefined;
-    const file = { path, digest };
-    const commit = await (target.kind === "project"
-      ? projectFiles.restoreArrived(target.asset, file)
-      : library.writeArrived(target.asset, file)
-    ).catch(fileTrouble);
-    return { file: digest, commit };
+    return { file: digest, commit: await take(digest).catch(fileTrouble) };
   } finally {
-    // Gone when it has found its place.
     await rm(path, { force: true }).catch(() => undefined);
   }
 }
