@@ -35,7 +35,7 @@ test.runIf(process.platform === "linux")(
     vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", `unix:path=${join(folder, "bus")}`);
     try {
       const begin = performance.now();
-      const answer = askKeyStore(3000);
+      const answer = askKeyStore(8000);
       expect(performance.now() - begin).toBeLessThan(1000);
       answer.catch(() => {});
       await asked.promise;

@@ -10,7 +10,7 @@ import type { LocalSource } from "../../web/src/sync/webdav/lines.ts";
 import { playMachine } from "./played-machine.ts";
 
 /** For tests that wait for it. */
-const SILENCE_MS = 800;
+const SILENCE_MS = 2000;
 const FILM = new Uint8Array(5_000_000).map((_, index) => index % 251);
 const config = { ...WEBDAV_USER, url: "", directory: "/back up/", lastSyncedAt: "" };
 

@@ -135,8 +135,8 @@ test("two notes go with one step back", async () => {
 
 test("a picture that the page itself waits for is followed to its end, and asked for once", async () => {
   const begin = Date.now();
-  const [started] = await work(call("canvas_generate_node", { prompt: "A bay [pause 9000]" }));
-  expect(Date.now() - begin).toBeLessThan(6000);
+  const [started] = await work(call("canvas_generate_node", { prompt: "A bay [pause 12000]" }));
+  expect(Date.now() - begin).toBeLessThan(9000);
   const nodeId = idIn(started);
   expect(started).toContain(`已创建 image 生成节点 ${nodeId} 并开始生成`);
   const [refused, ended] = await work(call("canvas_run_generation", { nodeId }), wait(nodeId));

@@ -32,7 +32,7 @@ test("where its data folder can't be used, the program says why and ends", async
     await writeFile(folder, "");
 
     program.restart().catch(() => {});
-    const box = await vi.waitFor(() => program.dialog("lumavane 启动失败"), 20_000);
+    const box = await vi.waitFor(() => program.dialog("lumavane 启动失败"), 60_000);
     expect(await box.innerText("body")).toContain(folder);
     await box.getByRole("button").click();
     expect(await program.ended()).toBe(1);

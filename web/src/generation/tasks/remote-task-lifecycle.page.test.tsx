@@ -46,7 +46,7 @@ test.each(["success", "degraded"] as const)(
         .getState()
         .findCanvas(place.canvasId)
         ?.canvas.nodes.map(({ metadata }) => metadata.status);
-    await vi.waitFor(() => expect(statuses()).toEqual(["success", "error"]), { timeout: 5_000 });
+    await vi.waitFor(() => expect(statuses()).toEqual(["success", "error"]));
     await vi.waitFor(() => expect(counts).toEqual([0, 1, 0]));
     const isAsked = () => !window.dispatchEvent(new Event("beforeunload", { cancelable: true }));
     let arrive = () => {};

@@ -110,7 +110,7 @@ function room(key: string, model: Model, channel: ChannelInput = {}, pictures: s
       await page.records.getState().flush();
       await page.runner.start();
     },
-    ended: (status: string) => vi.waitFor(() => expect(shown()?.status).toBe(status), { timeout: 8_000 }),
+    ended: (status: string) => vi.waitFor(() => expect(shown()?.status).toBe(status)),
     retry: () => retryNodeTask(page, node(), canvasId),
     stop: () => stopNodeTasks(page, canvasId, nodeId),
     async sent(method: string) {
@@ -201,7 +201,7 @@ test("the result of a deleted node is stored nowhere, and fetched when the node 
   const deleted = one.node();
   useProjectStore.getState().updateCanvas(projectId, canvasId, { nodes: [] });
   await one.user.setTasks("done");
-  await vi.waitFor(() => expect(one.record()?.status).toBe("interrupted"), { timeout: 8_000 });
+  await vi.waitFor(() => expect(one.record()?.status).toBe("interrupted"));
   expect(await pageStore("media_files").keys()).toEqual(before);
 
   useProjectStore.getState().updateCanvas(projectId, canvasId, { nodes: [deleted] });
