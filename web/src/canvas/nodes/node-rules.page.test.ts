@@ -65,6 +65,13 @@ test("without its first picture a stack shows the next one, or nothing of the ol
   expect(board.getState().nodes).toBe(before);
 });
 
+test("a stack goes on showing a picture as long as it has one", () => {
+  const images = [picture("a", "error"), picture("b"), picture("c")];
+  const board = open(node("image", { content: "blob:b", primaryImageId: "b", status: "success", images }));
+  deleteItem(board, "n", "b");
+  expect(board.node("n")?.metadata).toMatchObject({ content: "blob:c", primaryImageId: "c", status: "success" });
+});
+
 test("a stack stays at work while one of its pictures is still being made", () => {
   const images = [picture("a"), picture("b", "error"), picture("c", "loading")];
   const board = open(node("image", { content: "blob:a", status: "loading", images }));

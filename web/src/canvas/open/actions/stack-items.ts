@@ -79,7 +79,8 @@ function withoutItem(node: CanvasNode, itemId: string): CanvasNode {
     },
   };
   if (shown?.id !== itemId) return rest;
-  const [next] = left;
+  // Without a picture the node would count as empty, and be filled anew with all that it still has.
+  const next = left.find(({ content }) => content) ?? left[0];
   if (next?.content) return showItem(rest, next);
   return { ...rest, metadata: { ...rest.metadata, ...NO_MEDIA, primaryImageId: next?.id } };
 }
