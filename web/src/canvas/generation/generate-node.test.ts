@@ -188,6 +188,11 @@ test("no source loses what it holds, whatever is made from it", async () => {
   expect(canvas.node("film")).toMatchObject({ type: "video", metadata: { content: "data:film", status: "success" } });
   expect(canvas.node("note")).toMatchObject({ type: "text", metadata: { content: "a cat" } });
 
+  // One of its pictures is there and is worked on, the other one is still being made.
+  canvas.add("stack", "image", { ...picture, status: "loading" });
+  await canvas.generate("stack", "image", "a hat");
+  expect(canvas.node("stack").metadata.status).toBe("loading");
+
   canvas.answers = [new Error("refused")];
   const [failed] = await canvas.generate("note", "audio", "purr");
   expect(failed?.metadata).toMatchObject({ status: "error", errorDetails: "refused" });

@@ -58,7 +58,9 @@ function startedFrom(node: CanvasNode, { prompt }: Run): CanvasNode {
   }
   // The prompt that made a picture or a text stays with it.
   const keepsPrompt = type === "image" || type === "text";
-  return { ...node, metadata: { ...rest, ...(!keepsPrompt && { prompt }), status: "success" } };
+  // Other pictures of its stack may still be coming.
+  const status = metadata.status === "loading" ? "loading" : "success";
+  return { ...node, metadata: { ...rest, ...(!keepsPrompt && { prompt }), status } };
 }
 
 /** Puts the waiting result on the canvas and answers with its id. Whoever stops the result stops its run. */
