@@ -1,6 +1,13 @@
 import { cjk } from "@streamdown/cjk";
 import type { MermaidConfig } from "mermaid";
-import type { CodeHighlighterPlugin, DiagramPlugin, HighlightOptions, PluginConfig } from "streamdown/core";
+import {
+  type CodeHighlighterPlugin,
+  type DiagramPlugin,
+  defaultRemarkPlugins,
+  type HighlightOptions,
+  type PluginConfig,
+  type StreamdownProps,
+} from "streamdown/core";
 
 /** A diagram may name pictures on the web: as in the text around it, nothing outside is asked for by itself. */
 const OUTSIDE_PICTURE = /<image\b[^>]*>/gi;
@@ -70,3 +77,23 @@ const code: CodeHighlighterPlugin = {
 };
 
 export const markdownPlugins: PluginConfig = { cjk, code, mermaid };
+
+interface MarkdownNode {
+  type: string;
+  value?: string;
+  children?: MarkdownNode[];
+}
+
+/** Models end a line within a table's cell with this tag. Any other HTML is shown as it was written. */
+const LINE_END = /^<br\s*\/?>$/i;
+function breakLines({ children = [] }: MarkdownNode): void {
+  for (const [index, child] of children.entries()) {
+    if (child.type === "html" && LINE_END.test(child.value ?? "")) children[index] = { type: "break" };
+    else breakLines(child);
+  }
+}
+
+export const remarkPlugins: StreamdownProps["remarkPlugins"] = [
+  ...Object.values(defaultRemarkPlugins),
+  () => breakLines,
+];

@@ -2,7 +2,7 @@ import { memo, useMemo } from "react";
 import { defaultComponents, type LinkSafetyModalProps, Streamdown, type StreamdownProps } from "streamdown/core";
 import { translate, useTranslation } from "../../ui/i18n/runtime.ts";
 import { LinkDialog } from "./link-dialog.tsx";
-import { markdownPlugins } from "./markdown-plugins.ts";
+import { markdownPlugins, remarkPlugins } from "./markdown-plugins.ts";
 import "./messages.css";
 
 // The renderer draws anew whenever it is given another object.
@@ -55,6 +55,7 @@ export const MessageMarkdown = memo(function MessageMarkdown({
     <Streamdown
       className="message-markdown"
       plugins={markdownPlugins}
+      remarkPlugins={remarkPlugins}
       components={COMPONENTS}
       controls={CONTROLS}
       lineNumbers={false}

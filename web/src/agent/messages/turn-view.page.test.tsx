@@ -82,6 +82,13 @@ test("an answer asks for nothing outside before the user agrees", async () => {
   expect(performance.getEntriesByType("resource").filter(({ name }) => name.includes("any.test"))).toEqual([]);
 });
 
+test("the lines in a table's cell are parted, and other HTML is shown as it was written", async () => {
+  const screen = await render(<TurnView turn={turnOf([answer("| a |\n| --- |\n| one<br>two <b>three |")])} />);
+  const cell = screen.getByRole("cell").last();
+  await expect.element(cell).toBeVisible();
+  expect(cell.element().innerHTML).toMatch(/^one<br>\s*two &lt;b&gt;three$/);
+});
+
 test("what can't be drawn is shown as it was written, until more of it has arrived", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const draw = (written: string, fails: boolean) => (
