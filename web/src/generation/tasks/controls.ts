@@ -36,9 +36,11 @@ export async function retryNodeTask(
     .catch((error: unknown) => {
       throw unavailable(error);
     });
-  if (!canRetryRemoteTask(node, desk.services.records.getState().tasks, itemId)) return false;
   const task = desk.find(shown.id);
   const isOwn = task?.target.canvasId === canvasId && task.target.nodeId === node.id;
+  // The first press of a double click has set it going again, though its node may not show that yet.
+  if (isOwn && isActiveTask(task)) return true;
+  if (!canRetryRemoteTask(node, desk.services.records.getState().tasks, itemId)) return false;
   if (shown.status === "submission_unknown" && !task?.remoteTaskId) {
     if (!isOwn || !runner) throw new RequestError(translate("canvas.remoteTask.submissionUnknown"));
     await runner.retrySubmission(task.id);

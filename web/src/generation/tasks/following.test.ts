@@ -81,11 +81,14 @@ test("a sound that was lost on its way is asked for once more before another one
   const refuse = async () => {
     throw new Error("refused");
   };
-  const retry = () => retryNodeTask({ desk: page.desk, runner: page.runner }, node(), "canvas");
+  const retry = (shown = node()) => retryNodeTask({ desk: page.desk, runner: page.runner }, shown, "canvas");
   answers.push(refuse, refuse);
   await start();
   await world.clock.pass(SECOND);
+  const failed = node();
   expect(await retry()).toBe(true);
+  // The second press of a double click still sees the node as it was.
+  expect(await retry(failed)).toBe(true);
   await world.clock.pass(SECOND);
   expect([asked.length, findNodeRemoteTask(node())?.status]).toEqual([2, "failed"]);
   expect(await retry()).toBe(false);
