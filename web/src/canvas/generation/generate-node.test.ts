@@ -66,23 +66,29 @@ test("what the service refuses stands beside what it made, and is retried by its
   expect(canvas.node(result.id)).toMatchObject({ position: result.position, metadata: { content: "data:1" } });
 });
 
-test("a stack stays at work for a refused picture that is made again while the others come", async () => {
+test.each<[string, string | Error]>([
+  ["come", "data:2"],
+  ["are refused too", new Error("refused")],
+])("a refused picture that is made again stays under way while the others %s", async (_, other) => {
   const canvas = new TestCanvas();
-  canvas.add("node", "image", { count: 3 });
-  const answer: ((url: string) => void)[] = [];
-  const later = () => new Promise<string>((resolve) => answer.push(resolve));
-  canvas.answers = ["data:1", new Error("refused"), later(), later()];
+  canvas.add("node", "image", { count: 2 });
+  const answer: ((answer: string | Error) => void)[] = [];
+  const later = () => new Promise<string | Error>((resolve) => answer.push(resolve));
+  canvas.answers = [new Error("refused"), later(), later()];
   const run = canvas.generate("node", "image", "a cat");
-  const pictures = () => canvas.node("node").metadata.images ?? [];
-  await vi.waitFor(() => expect(pictures()[1]?.status).toBe("error"));
-  const retry = canvas.retry("node", pictures()[1]?.id);
-  await vi.waitFor(() => expect(canvas.asked).toHaveLength(4));
-  answer[0]?.("data:3");
+  const picture = () => canvas.node("node").metadata.images?.[0];
+  await vi.waitFor(() => expect(picture()?.status).toBe("error"));
+  const retry = canvas.retry("node", picture()?.id);
+  await vi.waitFor(() => expect(canvas.asked).toHaveLength(3));
+  answer[0]?.(other);
   await run;
-  expect(canvas.node("node").metadata.status).toBe("loading");
-  answer[1]?.("data:2");
+  expect([canvas.node("node").metadata.status, picture()?.status]).toEqual(["loading", "loading"]);
+  // Pressed once more, it is neither given up nor paid twice.
+  await canvas.retry("node", picture()?.id);
+  answer[1]?.("data:1");
   await retry;
-  expect(canvas.node("node").metadata.status).toBe("success");
+  expect([canvas.node("node").metadata.status, picture()?.content]).toEqual(["success", "data:1"]);
+  expect(canvas.asked).toHaveLength(3);
 });
 
 test.each(["image", "video", "audio", "text"] as const)("an empty %s node is filled itself", async (mode) => {

@@ -236,6 +236,8 @@ export async function retryNodeGeneration(
   const item = mode === "image" ? (itemId ?? primaryImageId ?? images?.[0]?.id) : undefined;
   // Each picture is retried by itself: one doesn't replace the other.
   const place = item ?? nodeId;
+  // The second press of a double click would order another one, and give up the first.
+  if (host.aborts.entries().some(({ targetNodeId }) => targetNodeId === place)) return;
   const controller = host.aborts.register(place, nodeId);
   const retry: Retry = {
     ...{ host, services, node, source, mode, config, plan, controller, onStarted, wording },

@@ -22,7 +22,7 @@ export interface Asked {
   pictures: string[];
   config: AiConfig;
 }
-type Answer = string | Error | Promise<string>;
+type Answer = string | Error | Promise<string | Error>;
 
 const CONFIG: AiConfig = {
   ...DEFAULT_AI_CONFIG,

@@ -1,6 +1,6 @@
 import { randomId } from "../../../lib/ids.ts";
 import { buildGenerationMetadata } from "../../../project/model/node-metadata.ts";
-import { failNode, failPicture, settleNode, showPicture, waitingPicture } from "../../../project/model/node-results.ts";
+import { failPicture, settleNode, showPicture, waitingPicture } from "../../../project/model/node-results.ts";
 import { NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
 import type { NodeMetadata, Size } from "../../../types/canvas.ts";
 import { clampGenerationCount } from "../../node-settings/node-config.ts";
@@ -38,9 +38,7 @@ async function makePictures(
   const isAnyDone = failures.length < itemIds.length;
   if (failure) host.notify("error", isAnyDone ? host.t("canvas.projectPage.partialFailed") : failure);
   // A refused one may be under way again already.
-  updateNode(host, nodeId, (node) =>
-    isAnyDone ? settleNode(node) : failNode(node, host.t("canvas.projectPage.allFailed")),
-  );
+  updateNode(host, nodeId, (node) => settleNode(node, isAnyDone ? undefined : host.t("canvas.projectPage.allFailed")));
   settleSource(run, isAnyDone ? undefined : failure);
 }
 
