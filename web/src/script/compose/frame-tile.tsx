@@ -110,7 +110,15 @@ export const FrameTile = memo(function FrameTile(props: FrameTileProps) {
         <span className={cn("absolute top-1 right-1 rounded px-1.5 font-medium text-[10px] leading-4", colour)}>
           {state}
         </span>
-        {isComing && <LoaderCircle className="absolute size-6 animate-spin text-white drop-shadow-sm" aria-hidden />}
+        {isComing && (
+          <LoaderCircle
+            className={cn(
+              "absolute size-6 animate-spin",
+              frame || filmState === "ready" ? "text-white drop-shadow-sm" : "text-muted-foreground",
+            )}
+            aria-hidden
+          />
+        )}
         {isStill && (
           <span className="absolute top-6 left-1 rounded bg-black/65 px-1.5 text-[10px] text-white leading-4">
             {t("canvas.scriptCompose.sbBadge")}
