@@ -6,8 +6,8 @@ import { LIMITS } from "./rules.ts";
 const HEADERS = ["content-type", "content-length", "x-request-id", "openai-request-id"];
 const TEXTUAL = /json|text|xml|javascript|event-stream/i;
 const OUT_OF_CREDITS = /quota|credit|insufficient/i;
-/** Whether the gateway has refused a request because the plan has no credits left. */
-export const isOutOfCredits = (status: number, text: string): boolean => status === 403 && OUT_OF_CREDITS.test(text);
+/** Whether the gateway refuses a request, with 403, because the plan has no credits left. */
+export const isOutOfCredits = (text: string): boolean => OUT_OF_CREDITS.test(text);
 
 /** A longer film goes through a file. */
 const LONGEST_IN_MEMORY = 64 * 2 ** 20;
@@ -41,7 +41,8 @@ export async function readAnswer(
     return { id, status, statusText, headers, body: { kind: "temporary-file", ...file, contentType } };
   }
   const bytes = Buffer.concat(parts, length);
-  if (isOutOfCredits(status, bytes.toString("utf8"))) throw new ManagedFailure("managed_quota_exhausted");
+  // Only then: to read a film as a text takes seconds.
+  if (status === 403 && isOutOfCredits(bytes.toString("utf8"))) throw new ManagedFailure("managed_quota_exhausted");
   const body = isTextual
     ? ({ kind: "text", value: new TextDecoder().decode(bytes) } as const)
     : ({ kind: "bytes", value: new Uint8Array(bytes.buffer, bytes.byteOffset, length), contentType } as const);

@@ -149,7 +149,7 @@ export function createManagedClient({ gatewayOrigin, cloud, files, fetch, now = 
       if (response.status !== 403) return response;
       // The runtime shows what the service says; the page has words for the code.
       const text = await response.text();
-      const message = isOutOfCredits(403, text) ? "managed_quota_exhausted" : undefined;
+      const message = isOutOfCredits(text) ? "managed_quota_exhausted" : undefined;
       return message ? Response.json({ error: { message } }, { status: 403 }) : new Response(text, response);
     },
     modalitiesOfTextModel: async (id: string): Promise<("text" | "image")[]> => [
