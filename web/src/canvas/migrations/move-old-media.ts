@@ -3,7 +3,7 @@ import type { ProjectAssetSource } from "../../lib/assets/records.ts";
 import { getImageBlob } from "../../project/media/image-store.ts";
 import { loadImageMeta } from "../../project/media/media-meta.ts";
 import { getMediaBlob } from "../../project/media/media-store.ts";
-import { ensureProjectAssetWorkspace } from "../../project/media/project-assets.ts";
+import { contentForHost, ensureProjectAssetWorkspace } from "../../project/media/project-assets.ts";
 import { projectBridge, recordedWorkspace } from "../../project/media/project-files.ts";
 import { findProjectById } from "../../project/store/project-records.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
@@ -99,7 +99,7 @@ async function copyIntoFolder(
     workspacePath: recordedWorkspace(projectId) ?? folder,
     name: withExtension(name, type),
     mimeType: type || "application/octet-stream",
-    bytes: new Uint8Array(await blob.arrayBuffer()),
+    bytes: await contentForHost(blob),
     source,
   });
   if (!reply?.ok) throw new Error(reply?.error ?? NO_FOLDER);
