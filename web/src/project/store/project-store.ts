@@ -299,6 +299,9 @@ export function createProjectStore(disk: ProjectDisk) {
   return { useStore, keeper };
 }
 
+/** So long a closing page waits at most. */
+const FETCHING_MS = 200;
+
 const mainText = workerWriter(
   () => new Worker(new URL("./main-text-worker.ts", import.meta.url), { type: "module", name: "canvas-store" }),
 );
@@ -324,11 +327,21 @@ export const useProjectStore = page.useStore;
 // Without a page there is no database, and nothing to read.
 if (globalThis.indexedDB) {
   void isOurTurn.then((isOurs) => (isOurs ? page.keeper.hydrate() : undefined));
+  let isWriting = false;
   globalThis.addEventListener("beforeunload", (event) => {
-    void page.keeper.beginLastWrite();
+    const lastWrite = page.keeper.beginLastWrite();
+    isWriting = lastWrite !== undefined;
+    void lastWrite?.then(() => {
+      isWriting = false;
+    });
     copy?.leave();
     // The browser then asks whether to leave.
     if (page.keeper.holdsUnwritable()) event.preventDefault();
+  });
+  // The browser fetches a large text from the page in its own time, and drops the write when the page is gone before.
+  globalThis.addEventListener("pagehide", () => {
+    const end = isWriting ? performance.now() + FETCHING_MS : 0;
+    while (performance.now() < end);
   });
   // On a full disk browsers throw away what web sites keep, unless they were asked not to.
   const stop = useProjectStore.subscribe(({ projects }) => {
