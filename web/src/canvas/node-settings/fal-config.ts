@@ -44,6 +44,9 @@ export function falDefaultValueText({ common, secondsFormat }: FalField, value: 
   return common === "seconds" && secondsFormat === "seconds-suffix" ? text.replace(/s$/, "") : text;
 }
 
+/** Whether a size is told in numbers, as all services know them, and not by a name that only its endpoint has. */
+export const isSharedSize = (size: string): boolean => /^\s*(auto|\d+x\d+|[\d.]+:[\d.]+)\s*$/i.test(size);
+
 /** Whether an endpoint takes a value in the form in which settings keep it. */
 export const takesValue = (field: FalField, text: string): boolean =>
   !field.options || field.options.some((one) => one === toFalFieldValue(field, text));
@@ -62,4 +65,15 @@ export function falCommonConfigFromMetadata(config: AiConfig, metadata: NodeMeta
     return [[FAL_COMMON_FIELD_KEYS[field.common], value]];
   });
   return Object.fromEntries(settings);
+}
+
+/**
+ * A configuration node keeps a picture's resolution where films have theirs. As a film, "2K" would be the dearest one
+ * that its model makes.
+ */
+export function withoutPictureResolution(config: AiConfig, metadata: NodeMetadata): NodeMetadata {
+  const { model, vquality } = metadata;
+  if (!model || !vquality || getModelCapability(config, model) !== "image") return metadata;
+  const field = getFalProfileForConfig({ ...config, model })?.fields.find(({ common }) => common === "resolution");
+  return field && takesValue(field, vquality) ? { ...metadata, vquality: undefined } : metadata;
 }

@@ -11,6 +11,7 @@ const KLING = "f::fal-ai/kling-video/v3/pro/text-to-video";
 const VEO = "f::fal-ai/veo3.1";
 const FLUX = "f::fal-ai/flux-2-pro";
 const BANANA = "f::fal-ai/nano-banana";
+const BANANA_2 = "f::fal-ai/nano-banana-2";
 const WORKFLOW = "w::minimax_h3_lightx2v_v5";
 const PLAIN_VIDEO = "default::grok-imagine-video";
 const PLAIN_IMAGE = "default::gpt-image-2";
@@ -23,7 +24,10 @@ const CONFIG: AiConfig = {
     normalizeChannel({
       id: "f",
       provider: "fal",
-      models: [model(KLING, "video"), model(VEO, "video"), model(FLUX, "image"), model(BANANA, "image")],
+      models: [
+        ...[KLING, VEO].map((ref) => model(ref, "video")),
+        ...[FLUX, BANANA, BANANA_2].map((ref) => model(ref, "image")),
+      ],
     }),
     normalizeChannel({ id: "w", provider: "autodl", models: [model(WORKFLOW, "video")] }),
   ],
@@ -71,6 +75,23 @@ test("a node without settings of its own runs with its workflow's, whatever the 
   const config = { ...CONFIG, videoModel: WORKFLOW, videoSeconds: "20" };
   expect(settingsOf({}, "video", config)).toMatchObject({ vquality: "768p竖", videoSeconds: "5" });
   expect(settingsOf({ vquality: "720" }, "video", config).vquality).toBe("720");
+});
+
+test("the resolution of a node's pictures is none for its films, whatever model is chosen for them", () => {
+  const pictures = { model: BANANA_2, vquality: "2K" };
+  const films = settingsOf(pictures, "video");
+  expect(films.vquality).toBe("720");
+  expect(settingsOf({ ...pictures, vquality: "480" }, "video").vquality).toBe("480");
+  const change = { mode: "video", metadata: pictures, config: films, model: PLAIN_VIDEO } as const;
+  expect(modelChangePatch(change)).toEqual({ model: PLAIN_VIDEO, vquality: undefined });
+  const other = { mode: "image", metadata: pictures, config: settingsOf(pictures, "image"), model: FLUX } as const;
+  expect(modelChangePatch(other)).toMatchObject({ model: FLUX, vquality: undefined });
+});
+
+test("what a node keeps for one endpoint is nothing to a model of its other kind", () => {
+  expect(settingsOf({ model: PLAIN_VIDEO, seconds: "auto" }, "video").videoSeconds).toBe("6");
+  // Its pictures were asked of an endpoint, until a model for films was chosen.
+  expect(settingsOf({ model: PLAIN_VIDEO, size: "landscape_4_3" }, "image").size).toBe("1:1");
 });
 
 test("new nodes start with the settings of an endpoint that has its own", () => {

@@ -10,7 +10,9 @@ import {
   FAL_COMMON_METADATA_KEYS,
   falDefaultValueText,
   getFalProfileForConfig,
+  isSharedSize,
   takesValue,
+  withoutPictureResolution,
 } from "./fal-config.ts";
 import { planModelPatch } from "./plan-settings.ts";
 import { fitWorkflowSettings } from "./workflow-settings.ts";
@@ -37,14 +39,17 @@ function withoutForeignWords({ mode, config, metadata }: ModelChange): NodeMetad
   const { size, vquality } = metadata;
   if (mode === "video" && resolveAutodlWorkflow(config) && vquality) return { vquality: undefined };
   const field = getFalProfileForConfig(config)?.fields.find(({ common }) => common === "size");
-  if (mode !== "image" || !size || !field || /^(auto|\d+[x:]\d+)$/.test(size)) return {};
+  if (mode !== "image" || !size || !field || isSharedSize(size)) return {};
   return { size: Object.entries(field.valueMap ?? {}).find(([, name]) => name === size)?.[0] };
 }
 
 /** What a node keeps of its settings with another model is what that model takes. */
 export function modelChangePatch(change: ModelChange): NodeMetadata {
-  const { mode, config, metadata, model } = change;
-  if (usesPlan(config, mode)) return planModelPatch(config, metadata, mode, model);
+  const { mode, config, metadata: all, model } = change;
+  if (usesPlan(config, mode)) return planModelPatch(config, all, mode, model);
+  const others = withoutPictureResolution(config, all);
+  const metadata = mode === "video" ? others : all;
+  const chosen = { model, ...(others !== all && { vquality: undefined }) };
   const next = { ...config, model };
   const profile = getFalProfileForConfig(next);
   if (profile) {
@@ -54,10 +59,10 @@ export function modelChangePatch(change: ModelChange): NodeMetadata {
       const own = metadata[FAL_COMMON_METADATA_KEYS[common]];
       return own ?? (before.includes(common) ? config[FAL_COMMON_FIELD_KEYS[common]] : undefined);
     };
-    return { model, ...endpointSettings(profile, wanted) };
+    return { ...chosen, ...endpointSettings(profile, wanted) };
   }
   const workflow = mode === "video" ? resolveAutodlWorkflow(next) : undefined;
-  return { model, ...(workflow ? workflowSettings(workflow, config) : withoutForeignWords(change)) };
+  return { ...chosen, ...(workflow ? workflowSettings(workflow, config) : withoutForeignWords(change)) };
 }
 
 /** What a node starts with at an endpoint that has settings of its own, whatever the user's general ones are. */

@@ -4,7 +4,12 @@ import { videoSizeFromRatio } from "../../generation/protocols/video-settings.ts
 import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
-import { falCommonConfigFromMetadata, getFalProfileForConfig } from "./fal-config.ts";
+import {
+  falCommonConfigFromMetadata,
+  getFalProfileForConfig,
+  isSharedSize,
+  withoutPictureResolution,
+} from "./fal-config.ts";
 import { planConfigFromMetadata } from "./plan-settings.ts";
 import { workflowConfigFromMetadata } from "./workflow-settings.ts";
 
@@ -33,13 +38,24 @@ const OWN_SETTINGS = {
 /** Sizes such as "768p竖", which only workflows and the plan's models know. */
 const NAMED_SIZE = /[竖横(]/;
 
+/** Without what says something to one endpoint alone, such as a shape of "landscape_4_3" or a length of "auto". */
+function sharedSettings(config: AiConfig, metadata: NodeMetadata, mode: GenerationMode): NodeMetadata {
+  const { size, seconds, ...rest } = mode === "video" ? withoutPictureResolution(config, metadata) : metadata;
+  return {
+    ...rest,
+    ...(size && isSharedSize(size) && { size }),
+    ...(!Number.isNaN(Number(seconds)) && { seconds }),
+  };
+}
+
 /** The user's configuration with the settings of one node over it, each key by itself. */
 export function resolveNodeSettingsConfig(
   config: AiConfig,
   node: CanvasNode | undefined,
   mode: GenerationMode,
 ): AiConfig {
-  const metadata = node?.metadata ?? {};
+  const all = node?.metadata ?? {};
+  const metadata = sharedSettings(config, all, mode);
   const settings = Object.entries(OWN_SETTINGS).map(([key, own]) => {
     const name = key as keyof typeof OWN_SETTINGS;
     return [name, String(metadata[own] || config[name] || DEFAULT_AI_CONFIG[name])];
@@ -61,7 +77,7 @@ export function resolveNodeSettingsConfig(
     ...resolved,
     ...(hasForeignSize && { vquality: DEFAULT_AI_CONFIG.vquality }),
     ...(mode === "video" && workflowConfigFromMetadata(resolved, metadata)),
-    ...falCommonConfigFromMetadata(resolved, metadata),
+    ...falCommonConfigFromMetadata(resolved, all),
   };
 }
 
