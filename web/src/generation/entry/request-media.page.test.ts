@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { getImageBlob, uploadImage } from "../../project/media/image-store.ts";
 import type { ReferenceImage } from "../../types/media.ts";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
@@ -198,13 +198,16 @@ test("a model's script from a settings file makes the picture itself", async () 
   expect(await storeGeneratedVideo(film)).toMatchObject({ url: "http://127.0.0.1:9/f.mp4", mimeType: "video/mp4" });
 });
 
-test("a result that its project's folder doesn't take is kept by the page", async () => {
+test("a result that its project's folder doesn't take is kept by the page, as soon as there is room", async () => {
   const refuse = async () => ({ ok: false, error: "disk full" });
   const bridge = { agent: { ensureProjectWorkspace: refuse }, projectAssets: { write: refuse } };
   const before = window.lumavane;
   window.lumavane = bridge as unknown as typeof before;
   try {
     const target = { projectId: "p", canvasId: "c", source: { type: "generated" } } as const;
+    vi.spyOn(IDBObjectStore.prototype, "put").mockImplementationOnce(() => {
+      throw new DOMException("Failed to write blobs", "DataError");
+    });
     const image = await storeGeneratedImage(await readFileAsDataUrl(await picture(30, 20)), target);
     expect(image).toMatchObject({ width: 30, assetRef: { backend: "indexeddb", storageKey: image.storageKey } });
     expect((await getImageBlob(image.storageKey ?? ""))?.size).toBe(image.bytes);

@@ -3,6 +3,7 @@ import { uploadMedia } from "../../project/media/media-store.ts";
 import { type CanvasAssetTarget, storeCanvasImage, storeCanvasMedia } from "../../project/media/project-assets.ts";
 import { DownloadStatusError, IMAGE_TIMEOUT } from "../../project/media/remote-download.ts";
 import type { StoredMedia } from "../../types/media.ts";
+import { dismissNotice, notify } from "../../ui/controls/notify.tsx";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { audioMimeType } from "../config/audio-options.ts";
 import type { VideoResult } from "../scripts/script-answers.ts";
@@ -15,23 +16,48 @@ const sourceOf = (video: VideoResult): Blob | string => {
   return source;
 };
 
+type Places = [
+  target: CanvasAssetTarget | undefined,
+  inProject: (target: CanvasAssetTarget) => Promise<StoredMedia>,
+  inPage: () => Promise<StoredMedia>,
+];
+
+/** How the page's database tells that there is no room, for the whole of a file or for the last part of it. */
+const NO_ROOM = ["QuotaExceededError", "DataError", "UnknownError"];
+const isForRoom = (error: unknown) => error instanceof DOMException && NO_ROOM.includes(error.name);
+const UNSAVED = "result-unsaved";
+const RETRY_MS = 3_000;
+
 /**
  * Keeps a result with its project, or in the page's database when it belongs to none. A folder that can't take it,
  * because the disk is full or somebody removed it, doesn't cost the result either: it is paid for.
  */
-async function store(
-  target: CanvasAssetTarget | undefined,
-  inProject: (target: CanvasAssetTarget) => Promise<StoredMedia>,
-  inPage: () => Promise<StoredMedia>,
-): Promise<StoredMedia> {
+async function storeOnce(...[target, inProject, inPage]: Places): Promise<StoredMedia> {
   if (!target) return inPage();
   try {
     return await inProject(target);
   } catch (error) {
     console.error("[generation] a result didn't get into its project's folder:", error);
-    const kept = await inPage().catch(() => undefined);
-    if (!kept?.storageKey) throw error;
+    const kept = await inPage().catch((failure: unknown) => {
+      throw isForRoom(failure) ? failure : error;
+    });
+    if (!kept.storageKey) throw error;
     return { ...kept, assetRef: { backend: "indexeddb", storageKey: kept.storageKey } };
+  }
+}
+
+/** Nobody sends it a second time: where there is no room at all, it waits until the user has made some. */
+async function store(...places: Places): Promise<StoredMedia> {
+  for (;;) {
+    try {
+      const stored = await storeOnce(...places);
+      dismissNotice(UNSAVED);
+      return stored;
+    } catch (error) {
+      if (!isForRoom(error)) throw error;
+      notify("error", translate("canvas.generation.unsaved"), { key: UNSAVED, duration: 0 });
+    }
+    await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
   }
 }
 

@@ -750,6 +750,8 @@ export const canvas: Texts<typeof zh> = {
   },
   generation: {
     interrupted: "Generation was interrupted by a page refresh. Generate again.",
+    unsaved:
+      "Your generated result has arrived but isn't saved yet. Retrying… Check your disk space and keep this window open.",
     front: "front view",
     rotateRight: "rotated {{angle}} degrees right",
     rotateLeft: "rotated {{angle}} degrees left",

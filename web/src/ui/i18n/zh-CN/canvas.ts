@@ -96,7 +96,7 @@ export const canvas = {
     colSfx: "音效",
     colDialogue: "对白",
     descPlaceholder: "描述镜头画面，输入 @ 引用资产",
-    emptyShots: "还没有镜头。点击“添加镜头”填写表格，或让 Agent 把剧本拆成镜头。",
+    emptyShots: "点击“添加镜头”填写表格，或让 Agent 把剧本拆成镜头。",
     syncSummary: "已更新 {{updated}} 个视频节点，新建 {{created}} 个",
     audioAdd: "添加音频",
     audioPickerEmpty: "画布上还没有音频节点",
@@ -736,6 +736,7 @@ export const canvas = {
   },
   generation: {
     interrupted: "页面刷新后生成已中断，请重新生成。",
+    unsaved: "生成结果已经收到，但还没能保存，正在重试。请检查磁盘空间，先不要关闭窗口。",
     front: "正面视角",
     rotateRight: "向右旋转 {{angle}} 度",
     rotateLeft: "向左旋转 {{angle}} 度",
