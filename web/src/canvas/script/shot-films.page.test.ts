@@ -9,7 +9,9 @@ import type { ScriptRecord, ScriptShot } from "../../types/script.ts";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { TestCanvas } from "../generation/test-canvas.ts";
 import { expandScript } from "./expand-script.ts";
+import { withOutput } from "./script-shot.ts";
 import { generateShotFilm, shotFilms, switchShotFilm } from "./shot-films.ts";
+import { generateShotFrames } from "./shot-frames.ts";
 
 vi.mock("../../project/media/project-assets.ts", async (original) => ({
   ...(await original<object>()),
@@ -196,5 +198,19 @@ test("the footer gives each confirmed shot its film with its sounds once, and le
   ]);
   expect(filmsOf(canvas, "two")[0]?.node.metadata).toMatchObject({ prompt: "new", status: "success" });
   expect(filmsOf(canvas, "draft")[0]?.node.metadata).toMatchObject({ prompt: "shot 3", status: "idle" });
+  expect(canvas.asked).toHaveLength(2);
+});
+
+test("the frames that are missing are made together, but one that its service may still have is fetched", async () => {
+  const canvas = canvasWith([{ shotId: "one" }, { shotId: "two" }], { storyboardFirst: true });
+  canvas.add("frame", "image", { status: "error" });
+  canvas.nodes = withOutput(canvas.nodes, "script", () => ({ storyboardNodes: { one: "frame" } }));
+  canvas.recovers = true;
+  const { services } = canvas;
+  await generateShotFrames(canvas.host, "script", ["one", "two"], { services, isBatch: true });
+  expect(canvas.asked).toHaveLength(1);
+  expect(outputOf(canvas).storyboardNodes).toEqual({ one: "frame", two: expect.stringMatching(/^image-/) });
+  // Whoever asks for this one gets another.
+  await generateShotFrames(canvas.host, "script", ["one"], { services });
   expect(canvas.asked).toHaveLength(2);
 });

@@ -7,8 +7,9 @@ import { fitSizeInBox } from "../../project/model/node-size.ts";
 import type { NodeMetadata } from "../../types/canvas.ts";
 import { connectionBetween } from "../generation/lineage.ts";
 import { freeSpotBelow } from "../generation/results/result-node.ts";
-import { assetTargetOf, findNode } from "../generation/run.ts";
+import { assetTargetOf, errorText, findNode } from "../generation/run.ts";
 import { frameSpot, generateShotStoryboard, type StoryboardOptions } from "../generation/script/storyboard.ts";
+import { generationServices } from "../generation/services.ts";
 import { measureImage } from "../images/image-work.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
 import { findShot, withOutput } from "./script-shot.ts";
@@ -59,6 +60,27 @@ export async function pickShotFrame(
   });
 }
 
+/** A frame may wait at its service, or have been ordered without an answer: made anew, it would be paid twice. */
+async function fetchFrame(
+  host: CanvasHost,
+  scriptNodeId: string,
+  shotId: string,
+  { retryNodeRemoteTask } = generationServices,
+): Promise<boolean> {
+  const frame = findNode(host, findShot(host, scriptNodeId, shotId)?.script.output.storyboardNodes?.[shotId] ?? "");
+  try {
+    return frame !== undefined && (await retryNodeRemoteTask(frame, host));
+  } catch (error) {
+    host.notify("error", errorText(host, error));
+    return true;
+  }
+}
+
+export interface FramesOptions extends StoryboardOptions {
+  /** Nobody has chosen these shots by themselves: what is paid for is fetched, not made anew. */
+  isBatch?: boolean;
+}
+
 /**
  * Makes the storyboard images of shots, one after the other, and tells how many. All of them count as being made from
  * now on; those that do already are left out.
@@ -67,7 +89,7 @@ export async function generateShotFrames(
   host: CanvasHost,
   scriptNodeId: string,
   shotIds: readonly string[],
-  options: StoryboardOptions = {},
+  { isBatch = false, ...options }: FramesOptions = {},
 ): Promise<void> {
   const waiting = shotIds.flatMap((shotId) => {
     const release = expectForShot("frames", host.canvasId, scriptNodeId, shotId);
@@ -78,7 +100,8 @@ export async function generateShotFrames(
   if (waiting.length > 1) host.notify("info", host.t("canvas.scriptCompose.sbBatchQueued", { count: waiting.length }));
   const runs = waiting.map(async ({ shotId, release }, index) => {
     await new Promise((resolve) => setTimeout(resolve, index * PAUSE_MS));
-    await generateShotStoryboard(host, scriptNodeId, shotId, { ...options, onPlaced: release });
+    const isFetched = isBatch && (await fetchFrame(host, scriptNodeId, shotId, options.services));
+    if (!isFetched) await generateShotStoryboard(host, scriptNodeId, shotId, { ...options, onPlaced: release });
     release();
   });
   await Promise.all(runs);

@@ -60,7 +60,9 @@ export function ComposeDialog({ question, pending, onClose }: ComposeDialogProps
           title={t("canvas.scriptCompose.sbSettingsTitle")}
           hint={t("canvas.scriptCompose.sbSettingsHint", { count: shotIds.length })}
           settings={{ count: 1, ...imageGenMetadataPatch(script.template?.imageGen) }}
-          onConfirm={(settings) => void generateShotFrames(host, nodeId, shotIds, { settings })}
+          onConfirm={(settings) =>
+            void generateShotFrames(host, nodeId, shotIds, { settings, isBatch: !question.shotId })
+          }
           onClose={onClose}
         />
       );

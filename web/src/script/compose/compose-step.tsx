@@ -10,6 +10,7 @@ import type { ScriptRecord } from "../../types/script.ts";
 import { Button } from "../../ui/controls/button.tsx";
 import { EmptyState } from "../../ui/controls/empty-state.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
+import { FetchButton } from "../player/fetch-button.tsx";
 import { createSequence, type Sequence } from "../player/sequence.ts";
 import { ShotStage } from "../player/shot-stage.tsx";
 import { shotSeconds } from "../player/shot-times.ts";
@@ -145,13 +146,16 @@ export function ComposeStep() {
             actions={actions}
             tools={(cover) =>
               films.length > 0 && hasFilm ? (
-                <VersionSwitcher
-                  films={films}
-                  isGenerating={isGenerating}
-                  isConfirmed={isConfirmed(shot)}
-                  onSwitch={(filmId) => switchShotFilm(host, nodeId, shotId, filmId)}
-                  onRegenerate={actions.generateFilm}
-                />
+                <>
+                  <FetchButton node={films[0]?.node} />
+                  <VersionSwitcher
+                    films={films}
+                    isGenerating={isGenerating}
+                    isConfirmed={isConfirmed(shot)}
+                    onSwitch={(filmId) => switchShotFilm(host, nodeId, shotId, filmId)}
+                    onRegenerate={actions.generateFilm}
+                  />
+                </>
               ) : (
                 isConfirmed(shot) &&
                 cover !== "no-film" && (

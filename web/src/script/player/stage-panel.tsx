@@ -13,6 +13,7 @@ import { Button } from "../../ui/controls/button.tsx";
 import { cn } from "../../ui/controls/cn.ts";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import type { ShotWork } from "../compose/shot-works.ts";
+import { FetchButton } from "./fetch-button.tsx";
 
 export interface StageActions {
   generateFilm(): void;
@@ -134,6 +135,7 @@ export function StagePanel({ cover, work, hasFrames, actions, onReplay }: StageP
           title={t(isFailed ? "canvas.scriptCompose.sbError" : "canvas.scriptCompose.sbStageNoneTitle")}
           hint={t(isFailed ? "canvas.scriptCompose.sbErrorHint" : "canvas.scriptCompose.sbInputHint")}
         >
+          {isFailed && <FetchButton node={work.frame} size="sm" />}
           {pick}
           <Button size="sm" onClick={actions.generateFrame}>
             {t(isFailed ? "canvas.scriptCompose.sbRegenerate" : "canvas.scriptCompose.sbGenerate")}
