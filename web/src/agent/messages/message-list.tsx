@@ -5,7 +5,7 @@ import { IconButton } from "../../ui/controls/icon-button.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { useConversationStore } from "../state/conversation-store.ts";
 import { ActivityRow } from "./activity-row.tsx";
-import { TurnView } from "./turn-view.tsx";
+import { Turns } from "./turns.tsx";
 
 /** The conversation in the panel, and below it what waits for the user. Its end stays in sight until he scrolls up. */
 export function MessageList({ children }: { children?: ReactNode }) {
@@ -20,9 +20,7 @@ export function MessageList({ children }: { children?: ReactNode }) {
     <div className="relative min-h-0 flex-1">
       <div ref={scrollRef} className="size-full overflow-y-auto overscroll-contain">
         <div ref={contentRef} className="flex flex-col gap-5 px-4 pt-2 pb-5">
-          {transcript.map((turn) => (
-            <TurnView key={turn.id} turn={turn} />
-          ))}
+          <Turns turns={transcript} from="latest" />
           {children}
           {isBusy && !children && <ActivityRow last={transcript.at(-1)?.items.at(-1)} />}
         </div>

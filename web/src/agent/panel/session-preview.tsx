@@ -6,7 +6,7 @@ import { IconButton } from "../../ui/controls/icon-button.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import type { AgentController } from "../controller/contract.ts";
 import { EntriesContext } from "../messages/compaction-card.tsx";
-import { TurnView } from "../messages/turn-view.tsx";
+import { Turns } from "../messages/turns.tsx";
 import { buildTranscript } from "../transcript/from-entries.ts";
 import type { Transcript } from "../transcript/types.ts";
 import { SESSION_STATUS_LABELS, sessionTime, sessionTitle } from "./session-labels.ts";
@@ -58,9 +58,7 @@ export function SessionPreview({
           {!loaded.error && !loaded.transcript && (
             <p className="text-muted-foreground text-xs">{t("agent.sessions.loading")}</p>
           )}
-          {loaded.transcript?.map((turn) => (
-            <TurnView key={turn.id} turn={turn} />
-          ))}
+          {loaded.transcript && <Turns turns={loaded.transcript} from="first" />}
         </div>
       </EntriesContext>
     </div>
