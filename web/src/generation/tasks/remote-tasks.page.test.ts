@@ -138,6 +138,16 @@ test("a film is asked for once, followed through a restart, and kept", async () 
   expect((await getMediaBlob(storageKey))?.type).toBe("video/mp4");
 });
 
+test("a film that no page may read is shown from its address", async () => {
+  const one = room("closed", FILM);
+  await one.user.setTasks("running");
+  const { remoteTaskId } = await one.start();
+  const film = `${inject("standIns")}/closed/media/film.mp4?of=bay`;
+  await one.user.answerNext({ body: { id: remoteTaskId, status: "completed", video_url: film } });
+  await one.ended("succeeded");
+  expect(one.node().metadata).toMatchObject({ status: "success", content: film, durationMs: 3000 });
+});
+
 test("a film that its service has failed isn't asked for again: only another one can help", async () => {
   const one = room("refused", FILM);
   await one.start({ prompt: "a cat [fail]" });

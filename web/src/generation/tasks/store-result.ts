@@ -1,4 +1,5 @@
 import { discardRemoteImage, releaseRemoteImageLease, uploadRemoteImage } from "../../project/media/image-store.ts";
+import { loadImageMeta, loadPlayableMeta } from "../../project/media/media-meta.ts";
 import { discardRemoteMedia, releaseRemoteMediaLease, uploadRemoteMedia } from "../../project/media/media-store.ts";
 import { type CanvasAssetTarget, storeCanvasImage, storeCanvasMedia } from "../../project/media/project-assets.ts";
 import { projectBridge } from "../../project/media/project-files.ts";
@@ -10,7 +11,7 @@ import type { GenerationResult } from "../adapters/contract.ts";
 import { audioMimeType } from "../config/audio-options.ts";
 import { RequestError } from "../shared/errors.ts";
 import { assertNoJsonBody } from "../shared/media-answer.ts";
-import { isRetryableStatus, messageOf, TemporaryDeliveryError } from "./errors.ts";
+import { isNetworkFailure, isRetryableStatus, messageOf, TemporaryDeliveryError } from "./errors.ts";
 import type { StoreTaskResult, TaskOutput, TaskPlace } from "./services.ts";
 
 const REFUSALS = {
@@ -74,6 +75,42 @@ async function read(task: RemoteMediaTask, result: GenerationResult, context: Re
   return blob.type.startsWith(`${task.capability}/`) ? blob : new Blob([blob], { type: mimeType });
 }
 
+const SHOWN_WITHIN_MS = 20_000;
+
+/** What can be shown from its address, although its service lets no page read it. */
+async function measureThere(url: string, { signal, mimeType }: { signal: AbortSignal; mimeType: string }) {
+  const within = AbortSignal.any([signal, AbortSignal.timeout(SHOWN_WITHIN_MS)]);
+  if (mimeType.startsWith("image/")) return loadImageMeta(url, { signal: within });
+  const meta = await loadPlayableMeta(url, mimeType, within);
+  return meta.durationMs === undefined ? null : meta;
+}
+
+/**
+ * Without the host nobody can fetch such a result. It is paid for, so its node shows it from where it is. That it can
+ * be shown proves that the network is there, and a last attempt to read it that nothing else was in the way.
+ */
+async function readOrShow(
+  task: RemoteMediaTask,
+  result: GenerationResult,
+  context: RemoteTaskRunContext,
+): Promise<Blob | StoredMedia> {
+  try {
+    return await read(task, result, context);
+  } catch (error) {
+    const { source, mimeType } = sourceOf(result, task);
+    if (projectBridge() || typeof source !== "string" || !/^https?:/i.test(source) || !isNetworkFailure(error)) {
+      throw error;
+    }
+    const { signal } = context;
+    const meta = await measureThere(source, { signal, mimeType }).catch(() => null);
+    if (!meta) throw error;
+    return read(task, result, context).catch((again: unknown) => {
+      if (signal.aborted || !isNetworkFailure(again)) throw again;
+      return { url: source, storageKey: "", bytes: 0, mimeType, ...meta };
+    });
+  }
+}
+
 async function storeInDatabase(
   { capability }: RemoteMediaTask,
   blob: Blob,
@@ -106,9 +143,10 @@ const files = new WeakMap<GenerationResult, StoredMedia>();
 export const storeTaskResult: StoreTaskResult = async (task, result, findPlace, context) => {
   const file = files.get(result);
   if (file) return findPlace() && asFile(file);
-  const blob = await read(task, result, context);
+  const blob = await readOrShow(task, result, context);
   const place = findPlace();
   if (!place) return undefined;
+  if (!(blob instanceof Blob)) return asFile(blob);
   if (!projectBridge()) return storeInDatabase(task, blob, context);
   try {
     const media = await storeInProject(task, blob, place);
