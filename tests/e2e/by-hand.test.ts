@@ -72,3 +72,30 @@ test("a long prompt, typed slowly, leaves the way back to a picture that was del
   await page.keyboard.press("Control+z");
   await expect.poll(() => node("image").count()).toBe(pictures);
 });
+
+test("what was copied last is pasted: nodes, or a text that was copied elsewhere since", async () => {
+  const { page } = user;
+  const notes = node("text");
+  const paste = async (count: number) => {
+    await page.keyboard.press("Escape");
+    await page.keyboard.press("Control+v");
+    await expect.poll(() => notes.count()).toBe(count);
+    return (await notes.allInnerTexts()).at(-1);
+  };
+  const copyElsewhere = async (text: string) => {
+    await page.evaluate((value) => {
+      const field = Object.assign(document.createElement("textarea"), { value });
+      document.body.append(field);
+      field.select();
+    }, text);
+    await page.keyboard.press("Control+c");
+    await page.evaluate(() => document.querySelector("body > textarea")?.remove());
+  };
+  await page.mouse.click(1100, 600);
+  await copyElsewhere("From a letter");
+  expect(await paste(1)).toContain("From a letter");
+  await page.keyboard.press("Control+c");
+  expect(await paste(2)).toContain("From a letter Copy");
+  await copyElsewhere("From another letter");
+  expect(await paste(3)).toContain("From another letter");
+});

@@ -1,4 +1,4 @@
-import { copySelection, pasteNodes } from "../open/gestures/clipboard.ts";
+import { copySelection } from "../open/gestures/clipboard.ts";
 import { deleteConnection } from "../open/gestures/connection-drag.ts";
 import { deleteNodes } from "../open/gestures/delete-nodes.ts";
 import { isEditableTarget } from "../open/gestures/editable.ts";
@@ -33,17 +33,6 @@ const SHORTCUTS: readonly Shortcut[] = [
   { key: "z", mod: true, shift: true, isEverywhere: true, run: done(({ history }) => history.redo()) },
   { key: "y", mod: true, isEverywhere: true, run: done(({ history }) => history.redo()) },
   { key: "a", mod: true, run: done(({ board }) => selectAll(board)) },
-  {
-    key: "c",
-    mod: true,
-    run(canvas) {
-      if (hasTextSelection()) return false;
-      copySelection(canvas);
-      return true;
-    },
-  },
-  // Without copied nodes the paste event follows and brings what other programs copied.
-  { key: "v", mod: true, run: pasteNodes },
   { key: "delete", run: deleteSelected },
   { key: "backspace", run: deleteSelected },
   {
@@ -76,6 +65,13 @@ function leavePanel({ key, target, isComposing }: KeyboardEvent): void {
 /** On Linux, letting go of the middle button pastes whatever text is selected anywhere, this long after it at most. */
 const MIDDLE_PASTE = 150;
 
+/** A sign of it in the system's clipboard drops what was there, so that a paste brings what was copied last. */
+function copy(canvas: OpenCanvas, event: ClipboardEvent): void {
+  if (hasTextSelection() || !copySelection(canvas)) return;
+  event.clipboardData?.setData("application/x-lumavane-nodes", "1");
+  event.preventDefault();
+}
+
 /** The keys and pastes of the canvas, for as long as no text field or menu has the focus. */
 export function listenToKeys(canvas: OpenCanvas): () => void {
   const listening = new AbortController();
@@ -106,6 +102,13 @@ export function listenToKeys(canvas: OpenCanvas): () => void {
       if (button === 1) middleReleased = timeStamp;
     },
     { signal, capture: true },
+  );
+  addEventListener(
+    "copy",
+    (event) => {
+      if (!isEditableTarget(event.target) && !isCovered(canvas)) copy(canvas, event);
+    },
+    { signal },
   );
   addEventListener(
     "paste",

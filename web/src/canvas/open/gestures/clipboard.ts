@@ -17,7 +17,7 @@ interface NodeClipboard {
   nodes: readonly CanvasNode[];
   connections: readonly Connection[];
 }
-/** Never the system's clipboard. It outlives the canvas, so that nodes can be taken to another one. */
+/** The system's clipboard never holds nodes. This one outlives the canvas, so that nodes can be taken to another one. */
 let clipboard: NodeClipboard | null = null;
 // Whoever pastes needs the media too, even when the copied nodes are deleted by then.
 registerStorageReferences("canvas-clipboard", () => clipboard);
@@ -28,14 +28,16 @@ export const copyTitle = (title: string): string => (title.endsWith(COPY) ? titl
 export const copyMetadata = (source: NodeMetadata, ids?: ReadonlyMap<string, string>): NodeMetadata =>
   withoutRun(copyScriptLinks(source, ids));
 
-export function copySelection({ projectId, board }: OpenCanvas): void {
+/** False when nothing is selected. */
+export function copySelection({ projectId, board }: OpenCanvas): boolean {
   const { nodes, connections, selectedNodeIds: ids } = board.getState();
-  if (ids.size === 0) return;
+  if (ids.size === 0) return false;
   clipboard = {
     projectId,
     nodes: nodes.filter((node) => ids.has(node.id)),
     connections: connections.filter((line) => ids.has(line.fromNodeId) && ids.has(line.toNodeId)),
   };
+  return true;
 }
 
 /** Prompts that name copied nodes name the copies, which are what the copied connections bring. */
