@@ -1,3 +1,4 @@
+import { loadImageMeta } from "../../../project/media/media-meta.ts";
 import { getCanvasAssetBlob } from "../../../project/media/project-assets.ts";
 import { downloadRemoteMedia } from "../../../project/media/remote-download.ts";
 import { assetRefKey } from "../../../project/media/use-asset-url.ts";
@@ -60,9 +61,11 @@ async function filmFrame(film: Blob): Promise<Blob> {
   }
 }
 
-async function makeCover({ kind, assetRef, url }: Coverable): Promise<string> {
-  const file = assetRef ? await getCanvasAssetBlob(assetRef) : url ? await downloadRemoteMedia(url) : null;
-  if (!file) return "";
+async function makeCover({ kind, assetRef, url = "" }: Coverable): Promise<string> {
+  const download = () => url && downloadRemoteMedia(url).catch(() => null);
+  const file = await (assetRef ? getCanvasAssetBlob(assetRef) : download());
+  // On the web site some pictures may be shown, but not read.
+  if (!file) return kind === "image" && !assetRef && url && (await loadImageMeta(url)) ? url : "";
   const picture = kind === "video" ? await filmFrame(file) : file;
   return URL.createObjectURL(await coverImage(picture, EDGE));
 }
