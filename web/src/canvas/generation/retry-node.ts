@@ -194,7 +194,7 @@ async function makeAgain(retry: Retry, payload: Payload): Promise<(node: CanvasN
 }
 
 /** Goes on with a long task that has left something to go on with. */
-async function isRecovered(
+export async function isRecovered(
   { host, services }: Pick<Run, "host" | "services">,
   node: CanvasNode,
   itemId: string | undefined,

@@ -31,3 +31,18 @@ test("unfinished texts are begun anew with what is connected now", async () => {
   await canvas.retry("tale");
   expect(canvas.asked.map(({ prompt }) => JSON.parse(prompt)[0].content)).toEqual(["Go on\n\nAt last"]);
 });
+
+test("a configuration node has its last film fetched where that is possible, and else makes another one", async () => {
+  const canvas = new TestCanvas();
+  const failed = { status: "error", errorDetails: "timed_out" } as const;
+  canvas.config = { ...canvas.config, videoModel: "s::film-script" };
+  canvas.add("config", "config", { ...failed, generationMode: "video", prompt: "a cat" });
+  const remoteTask = { id: "task", status: "timed_out", submittedAt: 1, sourceNodeId: "config" } as const;
+  canvas.add("film", "video", { ...failed, remoteTask });
+  canvas.recovers = true;
+  await canvas.retry("config");
+  expect(canvas.asked).toEqual([]);
+  canvas.recovers = false;
+  await canvas.retry("config");
+  expect(canvas.asked.map(({ what }) => what)).toEqual(["film"]);
+});

@@ -1,8 +1,26 @@
+import type { CanvasNode } from "../../types/canvas.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
 import { generateFromNode } from "./generate-node.ts";
 import { promptOf, promptToRetry } from "./prompt-text.ts";
-import { retryNodeGeneration } from "./retry-node.ts";
+import { isRecovered, retryNodeGeneration } from "./retry-node.ts";
 import { findNode, type RunOptions } from "./run.ts";
+import { generationServices } from "./services.ts";
+
+/** Goes on with the failed tasks that a configuration node tells of, where they have left something to go on with. */
+async function isResultRecovered(
+  host: CanvasHost,
+  { id, metadata: { errorDetails } }: CanvasNode,
+  services = generationServices,
+): Promise<boolean> {
+  const runs = host.getNodes().flatMap((node) => {
+    const { remoteTask, images = [] } = node.metadata;
+    const tasks = [{ id: undefined, remoteTask }, ...images];
+    const isTold = node.metadata.errorDetails === errorDetails;
+    return isTold ? tasks.flatMap((one) => (one.remoteTask?.sourceNodeId === id ? { node, itemId: one.id } : [])) : [];
+  });
+  const recovered = await Promise.all(runs.map(({ node, itemId }) => isRecovered({ host, services }, node, itemId)));
+  return recovered.includes(true);
+}
 
 /**
  * Makes a failed node, or one of its pictures, once more. A text node with several texts starts anew, unless a piece
@@ -18,6 +36,7 @@ export async function retryNode(
   if (!node) return;
   const { texts = [], content, generationMode = "image" } = node.metadata;
   if (node.type === "config") {
+    if (await isResultRecovered(host, node, options?.services)) return;
     // It runs again as it is now: made anew in its place, it would be gone with all its settings.
     await generateFromNode(host, nodeId, generationMode, promptOf(node.metadata), options);
   } else if (!itemId && node.type === "text" && texts.length > 1 && !content) {

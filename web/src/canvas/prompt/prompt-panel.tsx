@@ -16,6 +16,7 @@ import type { CanvasState } from "../open/board.ts";
 import { useCanvas } from "../open/canvas-context.ts";
 import { canvasHost } from "../open/canvas-host.ts";
 import { RequestPreview } from "../settings/request-preview.tsx";
+import { wantsAnew } from "./ask-before-anew.ts";
 import { GenerationControls } from "./generation-controls.tsx";
 import { mentionReferences } from "./mention-references.ts";
 import { PromptBox } from "./prompt-box.tsx";
@@ -61,8 +62,9 @@ export function PromptPanel({ node }: { node: CanvasNode }) {
   const isPromptUsed = !workflow || Boolean(workflow.prompt);
   const canGenerate = !isPromptUsed || prompt.trim() !== "";
 
-  const run = () => {
-    if (canGenerate && !isRunning) void generateFromNode(canvasHost(canvas.canvasId), node.id, mode, prompt.trim());
+  const run = async () => {
+    if (!canGenerate || isRunning || !(await wantsAnew(node)) || canvas.aborts.isRunning(node.id)) return;
+    void generateFromNode(canvasHost(canvas.canvasId), node.id, mode, prompt.trim());
   };
   const box = {
     value: prompt,

@@ -536,6 +536,10 @@ export const canvas: Texts<typeof zh> = {
       "The current request will be interrupted. Completed results will be kept. The remote provider may continue processing the task.",
     stop: "Stop",
     continue: "Continue generating",
+    anewTitle: "Generate again?",
+    anewDescription:
+      "The provider may still have the last result: “Fetch result again” on the node gets it at no extra cost. Generating again is charged again, and the last result can't be fetched any more.",
+    anew: "Generate again",
     configConnection: "Configuration nodes cannot be connected to each other",
     notFound: "This canvas doesn't exist or has been deleted",
     exporting: "Exporting current canvas…",

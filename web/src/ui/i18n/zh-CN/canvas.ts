@@ -526,6 +526,10 @@ export const canvas = {
     stopDescription: "当前请求将被中断，已完成的结果会保留。服务商可能仍会继续处理该任务。",
     stop: "停止",
     continue: "继续生成",
+    anewTitle: "重新生成？",
+    anewDescription:
+      "服务商可能仍保留着上一次的结果，点击节点上的“重新获取结果”即可取回，不会重复计费。重新生成会再次计费，上一次的结果将无法取回。",
+    anew: "重新生成",
     configConnection: "配置节点之间不能连接",
     notFound: "画布不存在或已被删除",
     exporting: "正在导出当前画布…",
