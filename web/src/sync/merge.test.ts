@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
+import { waitingPicture } from "../project/model/node-results.ts";
 import { createCanvasRecord, createProjectRecord } from "../project/store/project-records.ts";
-import type { Canvas, CanvasNode, NodeMetadata, Project } from "../types/canvas.ts";
+import type { Canvas, CanvasNode, ImageItem, NodeMetadata, Project } from "../types/canvas.ts";
 import type { ScriptEntity } from "../types/script.ts";
 import { mergeEntities, mergeProjects, mergeRecords, stampProjects } from "./merge.ts";
 import { joinedVersions } from "./versions.ts";
@@ -100,6 +101,18 @@ test("a node goes on waiting when another machine has changed or deleted it", ()
   const answer = there.map((one) => ({ ...one, canvases: one.canvases.map((canvas) => ({ ...canvas, versions })) }));
   expect(merge(sent, answer)[0]?.canvases).toMatchObject([
     { nodes: [{ id: "a", title: "renamed", metadata: run }, { id: "c" }, { id: "b", metadata: run }] },
+  ]);
+});
+
+test("a picture that has failed can still be asked for when another machine has moved its node", () => {
+  const picture = { ...waitingPicture("i"), status: "error" } as const;
+  const remoteTask = { id: "t", status: "timed_out", submittedAt: 1 } as const;
+  const nodeWith = (...images: ImageItem[]) => nodeOf("a", { status: "error", images });
+  const sent = stampProjects(sideOf(withCanvas({ nodes: [nodeWith({ ...picture, remoteTask })] })));
+  const answer = copy(sent);
+  for (const canvas of answer[0]?.canvases ?? []) canvas.nodes = [{ ...nodeWith(picture), title: "moved" }];
+  expect(merge(sent, answer)[0]?.canvases[0]?.nodes).toMatchObject([
+    { title: "moved", metadata: { images: [{ remoteTask }] } },
   ]);
 });
 

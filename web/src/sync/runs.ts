@@ -46,6 +46,13 @@ const withWaiting = <T extends ImageItem | TextItem>(theirs: readonly T[] = [], 
   return [...theirs.filter(({ id }) => waiting.every((item) => item.id !== id)), ...waiting];
 };
 
+/** A picture that has failed keeps the task by which it can be asked for once more. */
+const withTasks = (theirs: readonly ImageItem[], mine: readonly ImageItem[]): ImageItem[] =>
+  theirs.map((item) => {
+    const { status, remoteTask } = mine.find(({ id }) => id === item.id) ?? {};
+    return remoteTask && status === item.status ? { ...item, remoteTask } : item;
+  });
+
 /** The node as another machine has it, which goes on waiting for what is being made here. */
 export function withRunOf(theirs: CanvasNode, mine: CanvasNode): CanvasNode {
   const { status, remoteTask, isSubmitting, images, texts, primaryImageId, primaryTextId, script } = mine.metadata;
@@ -53,6 +60,7 @@ export function withRunOf(theirs: CanvasNode, mine: CanvasNode): CanvasNode {
   // A task that has failed can be asked once more, as long as nothing else has come into its node.
   if (!hasRun(mine) || (!waits && theirs.metadata.status !== status)) return theirs;
   const metadata: NodeMetadata = { ...theirs.metadata, ...(remoteTask && { remoteTask }) };
+  if (images && metadata.images) metadata.images = withTasks(metadata.images, images);
   if (waits) {
     Object.assign(metadata, status && { status }, isSubmitting && { isSubmitting });
     if (images) {
