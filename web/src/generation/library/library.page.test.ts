@@ -152,10 +152,11 @@ test("on the desktop the list is filled and followed without reading a file", as
   stop();
 });
 
-test("an old list moves once; what can't be read now is tried again, and a lost picture holds up nothing", async () => {
+test("an old list moves once; what can't be read or written now is tried again, and holds up nothing", async () => {
   const { storageKey } = await uploadImage(PIXEL);
   const entries = [
     { id: "p", kind: "image", title: "Pixel", tags: ["a", 1], data: { storageKey }, createdAt: "2019" },
+    { id: "full", kind: "text", title: "Refused", data: { content: "x" } },
     { id: "n", kind: "text", title: "Notes", data: { content: "# Hi" } },
     { id: "lost", kind: "image", title: "", data: { storageKey: "image:lost" } },
     { id: "sound", kind: "audio", data: {} },
@@ -169,14 +170,17 @@ test("an old list moves once; what can't be read now is tried again, and a lost 
     if (this.name === "image_files") throw new DOMException("disk", "UnknownError");
     return storedFiles.call(this, key);
   });
-  expect(await moveOldLibrary(assets)).toEqual({ migrated: 1, missing: 0, failed: 2 });
+  const bridge = window.lumavane?.libraryAssets as LumavaneBridge["libraryAssets"];
+  vi.spyOn(bridge, "write").mockResolvedValueOnce({ ok: false, error: "disk full" });
+  expect(await moveOldLibrary(assets)).toEqual({ migrated: 1, missing: 0, failed: 3 });
   expect(isMarked()).toBe(false);
   reading.mockRestore();
-  expect(await moveOldLibrary(assets)).toEqual({ migrated: 1, missing: 1, failed: 0 });
+  expect(await moveOldLibrary(assets)).toEqual({ migrated: 2, missing: 1, failed: 0 });
   expect(isMarked()).toBe(true);
   expect(writes).toMatchObject([
     { assetId: "n", name: "Notes.md", mimeType: "text/markdown", title: "Notes" },
     { assetId: "p", name: "Pixel.gif", mimeType: "image/gif", tags: ["a"], createdAt: "2019" },
+    { assetId: "full" },
   ]);
   vi.restoreAllMocks();
   await appState.remove(LIBRARY_STORE_KEY);

@@ -1,9 +1,10 @@
 import { extForMimeType } from "../../lib/assets/names.ts";
 import type { LibraryAssetRecord } from "../../lib/assets/records.ts";
+import type { LumavaneBridge } from "../../lib/desktop/types.ts";
 import { appState } from "../../lib/storage/page-database.ts";
 import { getImageBlob } from "../../project/media/image-store.ts";
 import { downloadRemoteMedia, getMediaBlob } from "../../project/media/media-store.ts";
-import { getCanvasAssetBlob } from "../../project/media/project-assets.ts";
+import { contentForHost, getCanvasAssetBlob } from "../../project/media/project-assets.ts";
 import { LIBRARY_STORE_KEY } from "../../project/media/storage-references.ts";
 import type { AssetRef } from "../../types/media.ts";
 
@@ -67,6 +68,18 @@ function descriptionOf({ id, title, tags, source, note, createdAt }: OldEntry) {
   };
 }
 
+async function write(library: LumavaneBridge["libraryAssets"], entry: OldEntry, blob: Blob): Promise<void> {
+  const mimeType = blob.type || textOf(entry.data?.mimeType) || "application/octet-stream";
+  const description = descriptionOf(entry);
+  const reply = await library.write({
+    ...description,
+    name: `${description.title}.${extForMimeType(mimeType)}`,
+    mimeType,
+    bytes: await contentForHost(blob),
+  });
+  if (!reply.ok) throw new Error(reply.error);
+}
+
 /**
  * Copies the list that the page once kept itself into the library's folder. It counts as moved when every entry was
  * either written or found to have no bytes; until then each start tries again with what is left.
@@ -81,28 +94,15 @@ export async function moveOldLibrary(
   for (const entry of await readOldList()) {
     if (moved.has(entry.id)) continue;
     moved.add(entry.id);
-    let blob: Blob | undefined;
     try {
-      blob = await readOldEntry(entry);
+      const blob = await readOldEntry(entry);
+      if (blob) await write(library, entry, blob);
+      counts[blob ? "migrated" : "missing"] += 1;
     } catch (error) {
-      console.error("[library-assets] old asset not read:", entry.id, error);
+      // One film that has no room must not keep the others from moving.
+      console.error("[library-assets] old asset not moved:", entry.id, error);
       counts.failed += 1;
-      continue;
     }
-    if (!blob) {
-      counts.missing += 1;
-      continue;
-    }
-    const mimeType = blob.type || textOf(entry.data?.mimeType) || "application/octet-stream";
-    const description = descriptionOf(entry);
-    const reply = await library.write({
-      ...description,
-      name: `${description.title}.${extForMimeType(mimeType)}`,
-      mimeType,
-      bytes: new Uint8Array(await blob.arrayBuffer()),
-    });
-    if (!reply.ok) throw new Error(reply.error);
-    counts.migrated += 1;
   }
   if (counts.failed === 0) {
     const reply = await library.markLegacyMigrated();
