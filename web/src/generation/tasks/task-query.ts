@@ -34,7 +34,10 @@ export function resumedConfig(config: AiConfig, task: RemoteMediaTask): AiConfig
     const isThere = isOwner && window.lumavane?.managedModels;
     return isThere ? { ...paidBy(config, task, "lumavane"), model: task.modelName, channels: [] } : undefined;
   }
-  const channel = config.channels.find(({ id }) => id === task.channelId);
+  const { channels } = config;
+  const own = channels.find(({ id }) => id === task.channelId);
+  // Who deletes a provider and adds it anew has paid at the same address.
+  const channel = own ?? channels.find(({ baseUrl }) => baseUrl === task.baseUrlSnapshot);
   if (!channel?.apiKey.trim()) return undefined;
   return {
     ...paidBy(config, task, "byok"),
