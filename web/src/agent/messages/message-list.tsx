@@ -1,5 +1,5 @@
 import { ArrowDown } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useEffect } from "react";
 import { useStickToBottom } from "use-stick-to-bottom";
 import { IconButton } from "../../ui/controls/icon-button.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
@@ -12,10 +12,16 @@ export function MessageList({ children }: { children?: ReactNode }) {
   const { t } = useTranslation();
   const transcript = useConversationStore((state) => state.transcript);
   const isBusy = useConversationStore((state) => state.phase !== "idle");
-  const { scrollRef, contentRef, isAtBottom, scrollToBottom } = useStickToBottom({
+  const { scrollRef, contentRef, isAtBottom, scrollToBottom, state } = useStickToBottom({
     initial: "instant",
     resize: "instant",
   });
+  // The hook follows only what grows. A turn that ends is drawn anew, shorter, and the text box below takes room too.
+  useEffect(() => {
+    const follow = new ResizeObserver(() => state.isAtBottom && void scrollToBottom("instant"));
+    for (const { current } of [scrollRef, contentRef]) if (current) follow.observe(current);
+    return () => follow.disconnect();
+  }, [scrollRef, contentRef, scrollToBottom, state]);
   return (
     <div className="relative min-h-0 flex-1">
       <div ref={scrollRef} className="size-full overflow-y-auto overscroll-contain">

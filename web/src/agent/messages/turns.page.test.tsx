@@ -1,7 +1,9 @@
 import { expect, test } from "vitest";
 import { render } from "vitest-browser-react";
 import "../../app/styles.css";
+import { useConversationStore } from "../state/conversation-store.ts";
 import type { Turn } from "../transcript/types.ts";
+import { MessageList } from "./message-list.tsx";
 import { Turns } from "./turns.tsx";
 
 const turns = Array.from({ length: 60 }, (_, at): Turn => {
@@ -30,4 +32,28 @@ test("of a long conversation only what is near is drawn, and scrolling back keep
     return drawn().length;
   };
   await expect.poll(back).toBe(60);
+});
+
+test("the end stays in sight when a turn is drawn anew and when the list gets less room", async () => {
+  const [turn] = turns as [Turn];
+  const show = (...transcript: Turn[]) => useConversationStore.setState({ transcript });
+  const frames = () => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn)));
+  show(turn);
+  const screen = await render(
+    <div className="flex flex-col" style={{ height: 300 }}>
+      <MessageList />
+    </div>,
+  );
+  const frame = screen.container.firstElementChild as HTMLElement;
+  const box = frame.querySelector(".overflow-y-auto") as HTMLElement;
+  const hidden = () => box.scrollHeight - box.clientHeight - box.scrollTop;
+  await expect.poll(hidden).toBeLessThan(2);
+  show();
+  await frames();
+  show(turn);
+  await expect.poll(() => box.scrollHeight).toBeGreaterThan(400);
+  await expect.poll(hidden).toBeLessThan(2);
+  frame.style.height = "240px";
+  await expect.poll(() => box.clientHeight).toBe(240);
+  await expect.poll(hidden).toBeLessThan(2);
 });
