@@ -138,7 +138,11 @@ export function AgentComposer({
             label={t("agent.composer.send")}
             loading={sending}
             disabled={!canSend}
-            onClick={onSubmit}
+            onClick={() => {
+              // The button goes while the agent works, and the focus with it.
+              text.current?.focus();
+              onSubmit();
+            }}
             className="rounded-full"
           />
         )}
