@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { useScriptEntityStore } from "../../project/store/script-entity-store.ts";
 import type { ScriptEntityGroup } from "../../types/script.ts";
 import { Button } from "../../ui/controls/button.tsx";
@@ -32,9 +32,11 @@ export function EntityDrawer({ entityId, group, onKeep, onClose }: EntityDrawerP
   const { icon: Icon, label } = ENTITY_GROUPS[draft.group];
   const suffix = SUFFIXES[draft.group];
   const isEdited = DRAFT_TEXTS.some((key) => draft[key] !== (entity?.[key] ?? ""));
+  const nameField = useRef<HTMLInputElement>(null);
   const done = () => {
     if (!draft.name.trim()) {
       host.notify("info", t("canvas.scriptAssets.nameRequired"));
+      nameField.current?.focus();
       return;
     }
     onKeep(keepDraft(host.projectId(), draft, entity?.id));
@@ -60,7 +62,7 @@ export function EntityDrawer({ entityId, group, onKeep, onClose }: EntityDrawerP
         </header>
         <div className="grid min-h-0 flex-1 content-start gap-4 overflow-y-auto px-5 pb-5">
           <Field label={t("canvas.scriptAssets.fieldName")}>
-            <Input {...field("name")} autoFocus={!entity} />
+            <Input ref={nameField} {...field("name")} autoFocus={!entity} />
           </Field>
           <Field label={t(`canvas.scriptAssets.role${suffix}`)}>
             <Input {...field("role")} placeholder={t(`canvas.scriptAssets.role${suffix}Placeholder`)} />

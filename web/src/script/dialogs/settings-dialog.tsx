@@ -39,7 +39,7 @@ export function SettingsDialog(props: SettingsDialogProps) {
           onMissingConfig={() => openSettings(false)}
         />
         {children}
-        <DialogFooter>
+        <DialogFooter className="-mx-4 -mb-4 sticky -bottom-4 border-border border-t bg-popover px-4 py-3">
           <Button variant="outline" onClick={onClose}>
             {t("common.cancel")}
           </Button>
