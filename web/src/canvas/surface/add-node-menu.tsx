@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import type { ReactElement, ReactNode } from "react";
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -17,7 +17,7 @@ export interface AddNodeMenuProps {
   /** What stands below the types. */
   footer?: ReactNode;
   /** The button of the bar that opens the menu. */
-  children: ReactNode;
+  children: ReactElement<{ id: string }>;
 }
 
 /** A menu of node types above a button of the bottom toolbar. */
@@ -26,7 +26,15 @@ export const AddNodeMenu = ({ title, types, width, onAdd, footer, children }: Ad
     <Tooltip text={title}>
       <DropdownMenuTrigger asChild>{children}</DropdownMenuTrigger>
     </Tooltip>
-    <DropdownMenuContent side="top" align="center" sideOffset={12} className="max-h-[50vh]" style={{ width }}>
+    <DropdownMenuContent
+      // The button keeps its own id, not the one that the primitive would give it.
+      aria-labelledby={children.props.id}
+      side="top"
+      align="center"
+      sideOffset={12}
+      className="max-h-[50vh]"
+      style={{ width }}
+    >
       <DropdownMenuLabel>{title}</DropdownMenuLabel>
       {types.map(({ type, label }) => (
         <DropdownMenuItem key={type} className="gap-2.5" onSelect={() => onAdd(type)}>

@@ -8,7 +8,7 @@ export const Checkbox = ({ className, ...props }: ComponentProps<typeof Primitiv
   <Primitive.Root
     data-slot="checkbox"
     className={cn(
-      "relative flex size-4 shrink-0 items-center justify-center rounded-[5px] border border-input bg-card transition-colors after:absolute after:-inset-2 hover:border-ring disabled:cursor-not-allowed disabled:opacity-50 data-[state=checked]:border-primary data-[state=indeterminate]:border-primary data-[state=checked]:bg-primary data-[state=indeterminate]:bg-primary",
+      "relative flex size-4 shrink-0 items-center justify-center rounded-[5px] border border-muted-foreground/70 bg-card transition-colors after:absolute after:-inset-2 hover:border-muted-foreground disabled:cursor-not-allowed disabled:opacity-50 data-[state=checked]:border-primary data-[state=indeterminate]:border-primary data-[state=checked]:bg-primary data-[state=indeterminate]:bg-primary",
       FOCUS_RING,
       className,
     )}

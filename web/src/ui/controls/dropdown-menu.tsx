@@ -44,6 +44,7 @@ export function DropdownMenuContent({
         data-canvas-no-zoom
         align={align}
         sideOffset={sideOffset}
+        collisionPadding={8}
         onPointerUpCapture={() => {
           byMouse.current = true;
         }}

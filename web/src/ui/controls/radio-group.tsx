@@ -11,7 +11,7 @@ export const RadioGroupItem = ({ className, ...props }: ComponentProps<typeof Pr
   <Primitive.Item
     data-slot="radio-group-item"
     className={cn(
-      "relative flex size-4 shrink-0 items-center justify-center rounded-full border border-input transition-colors after:absolute after:-inset-x-3 after:-inset-y-2 hover:border-ring disabled:cursor-not-allowed disabled:opacity-50 data-[state=checked]:border-primary data-[state=checked]:bg-primary",
+      "relative flex size-4 shrink-0 items-center justify-center rounded-full border border-muted-foreground/70 transition-colors after:absolute after:-inset-x-3 after:-inset-y-2 hover:border-muted-foreground disabled:cursor-not-allowed disabled:opacity-50 data-[state=checked]:border-primary data-[state=checked]:bg-primary",
       FOCUS_RING,
       className,
     )}
