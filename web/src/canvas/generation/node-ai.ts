@@ -1,5 +1,6 @@
 import { isAiConfigReady, listModelRefs } from "../../generation/config/model-config.ts";
 import { getModelName } from "../../generation/config/model-refs.ts";
+import { awaitAnswer } from "../../generation/tasks/awaited-answers.ts";
 import { imageToDataUrl } from "../../project/media/image-store.ts";
 import type { NodeAi } from "../../project/model/node-context.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
@@ -29,10 +30,11 @@ export function createNodeAi(host: CanvasHost, services = generationServices): N
     async generateImage(prompt, { count, model, size, references, signal } = {}) {
       const config = configOf("image", { count: String(count || 1), model, size });
       const files = toReferences(references);
-      const pictures =
+      const pictures = await awaitAnswer(() =>
         files.length > 0
-          ? await services.requestEdit(config, prompt, files, undefined, { signal })
-          : await services.requestGeneration(config, prompt, { signal });
+          ? services.requestEdit(config, prompt, files, undefined, { signal })
+          : services.requestGeneration(config, prompt, { signal }),
+      );
       const read = async (address: string) => {
         try {
           return await imageToDataUrl({ dataUrl: address }, { signal });
@@ -45,11 +47,11 @@ export function createNodeAi(host: CanvasHost, services = generationServices): N
     },
     async generateVideo(prompt, { model, size, seconds, references, signal } = {}) {
       const config = configOf("video", { model, size, videoSeconds: seconds === undefined ? undefined : `${seconds}` });
-      const film = await services.requestVideoGeneration(config, prompt, toReferences(references), { signal });
-      const { nodeId: _, ...target } = assetTargetOf(host, "");
-      const { url, mimeType, width, height, durationMs } = await services.storeGeneratedVideo(film, {
-        ...target,
-        source: { type: "generated", canvasId: host.canvasId },
+      const { url, mimeType, width, height, durationMs } = await awaitAnswer(async () => {
+        const film = await services.requestVideoGeneration(config, prompt, toReferences(references), { signal });
+        const { nodeId: _, ...target } = assetTargetOf(host, "");
+        const source = { type: "generated", canvasId: host.canvasId } as const;
+        return services.storeGeneratedVideo(film, { ...target, source });
       });
       return { url, mimeType, width, height, durationMs };
     },
