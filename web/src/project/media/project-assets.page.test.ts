@@ -177,6 +177,14 @@ test("a file is read once, again after a change, and not at all while it is miss
   expect(heard).toEqual(["changed", "missing", "changed", "changed", "changed"]);
 });
 
+test("files of a deleted project can still be read, after a restart too: others may show them", async () => {
+  const { assetRef } = await storeCanvasMedia(new Blob(["film"], { type: "application/x-film" }), target);
+  useProjectStore.getState().deleteProjects(["p"]);
+  const restarted = "./project-files.ts?restarted";
+  const { readProjectFile }: typeof import("./project-files.ts") = await import(/* @vite-ignore */ restarted);
+  expect((await readProjectFile(assetRef as ProjectFileAssetRef))?.record).toMatchObject({ assetId: "a1" });
+});
+
 test("what the host refuses is told, and what can't be read gives the fallback", async () => {
   const ref: ProjectFileAssetRef = {
     backend: "project-file",

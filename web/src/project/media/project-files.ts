@@ -22,17 +22,29 @@ export const recordedWorkspace = (projectId: string): string | undefined =>
   useProjectStore.getState().projects.find((project) => project.id === projectId)?.workspacePath;
 
 /**
- * Folders of projects that were deleted since the start. The files in them stay, and copied nodes that are pasted
- * elsewhere still need them.
+ * Folders of projects that were deleted. The files in them stay, and others may still need them: nodes that were copied
+ * before and are pasted now, characters whose script was copied to another project.
  */
-const leftFolders = new Map<string, string>();
+const LEFT_FOLDERS_KEY = "lumavane:left_folders";
+function leftFolders(): Record<string, string | undefined> {
+  try {
+    return JSON.parse(localStorage.getItem(LEFT_FOLDERS_KEY) ?? "{}");
+  } catch {
+    return {};
+  }
+}
 useProjectStore.subscribe(({ projects }, before) => {
   if (projects.length >= before.projects.length) return;
   const kept = new Set(projects.map(({ id }) => id));
-  for (const { id, workspacePath } of before.projects) {
-    if (workspacePath && !kept.has(id)) leftFolders.set(id, workspacePath);
-  }
+  const left = before.projects.filter(({ id, workspacePath }) => workspacePath && !kept.has(id));
+  if (left.length === 0) return;
+  const folders = { ...leftFolders(), ...Object.fromEntries(left.map((one) => [one.id, one.workspacePath])) };
+  localStorage.setItem(LEFT_FOLDERS_KEY, JSON.stringify(folders));
 });
+
+/** Where files of a project can be read, also when it is gone. */
+const folderToRead = (projectId: string): string | undefined =>
+  recordedWorkspace(projectId) ?? leftFolders()[projectId];
 
 /** Lasts for the page's life: an address must never outlive the content that it was made from. */
 function followChanges(): void {
@@ -94,7 +106,7 @@ export function readProjectFile(ref: ProjectFileAssetRef): Promise<AssetReadResu
 }
 
 async function readFromHost(ref: ProjectFileAssetRef): Promise<AssetReadResult<ProjectAssetRecord> | null> {
-  const workspacePath = recordedWorkspace(ref.projectId) ?? leftFolders.get(ref.projectId);
+  const workspacePath = folderToRead(ref.projectId);
   if (!workspacePath) return null;
   const reply = await projectBridge()
     ?.read({ workspacePath, ref })
@@ -116,7 +128,7 @@ export async function readSyncedProjectAsset(
 
 export async function statSyncedProjectAsset(ref: ProjectFileAssetRef): Promise<ProjectAssetRecord | null> {
   if (!projectBridge()) return (await readKeptFile(ref))?.record ?? null;
-  const workspacePath = recordedWorkspace(ref.projectId);
+  const workspacePath = folderToRead(ref.projectId);
   if (!workspacePath) return null;
   const reply = await projectBridge()
     ?.stat({ workspacePath, ref })
