@@ -1,5 +1,6 @@
 import type { AgentSession, ToolDefinition } from "@earendil-works/pi-coding-agent";
 import { createApprovalGate } from "./extensions/approvals.ts";
+import { leaveOutOldPictures } from "./extensions/older-pictures.ts";
 import { ASK_USER_TOOL_SUMMARY, createQuestionExtension } from "./extensions/questions.ts";
 import { createSessionExtension } from "./extensions/session.ts";
 import { createWaitExtension, WAIT_TOOL_SUMMARY } from "./extensions/wait.ts";
@@ -57,6 +58,7 @@ export function createRuntimeFactory(parts: RuntimeParts): CreateRuntime {
           createQuestionExtension(ui),
           createWaitExtension({ status: parts.canvas?.waitStatus(state), clock: parts.clock }),
           createApprovalGate(state, parts.approvals),
+          leaveOutOldPictures,
         ],
         noExtensions: true,
         noSkills: true,
