@@ -139,6 +139,12 @@ test("the first chosen file fills the node and forgets how its old picture was m
   expect([model, images, errorDetails]).toEqual([undefined, undefined, undefined]);
   expect(added).toMatchObject({ title: "b.png", position: { x: 720, y: 880 } });
   expect(others).toEqual([]);
+
+  // One that waits for its result goes on waiting.
+  const waiting = node("w", "image", { status: "loading" });
+  open([waiting]);
+  await importFilesIntoNode(canvas, files.slice(0, 1), { nodeId: "w" });
+  expect(state().nodes).toMatchObject([waiting, { title: "a.png" }]);
 });
 
 test("many files come in a diagonal row, and one that can't be read doesn't stop the others", async () => {

@@ -1,3 +1,4 @@
+import { isAtWork } from "../../../lib/script/node-picture.ts";
 import type { CanvasNode, NodeMetadata, Point } from "../../../types/canvas.ts";
 import { notify } from "../../../ui/controls/notify.tsx";
 import { translate } from "../../../ui/i18n/runtime.ts";
@@ -51,7 +52,7 @@ export async function fillNode(canvas: OpenCanvas, id: string, file: File): Prom
   if (canvas.board.node(id)) selectOnly(canvas.board, [id], canvas.board.getState().dialogNodeId);
 }
 
-/** Puts the first file into the node, if there is one, and makes nodes of the others. */
+/** Puts the first file into the node, if there is one that waits for nothing, and makes nodes of the others. */
 export async function importFilesIntoNode(
   canvas: OpenCanvas,
   files: readonly File[],
@@ -60,7 +61,9 @@ export async function importFilesIntoNode(
   const media = files.filter(isDroppableMediaFile);
   const [first, ...others] = media;
   if (!first) return;
-  const fills = nodeId && canvas.board.node(nodeId) ? [fillNode(canvas, nodeId, first)] : [];
+  const node = canvas.board.node(nodeId);
+  // What is being made for a node is paid for, and comes there.
+  const fills = node && !isAtWork(node) ? [fillNode(canvas, node.id, first)] : [];
   const added =
     fills.length > 0
       ? importFilesAt(canvas, others, at && { x: at.x + STEP, y: at.y + STEP })
