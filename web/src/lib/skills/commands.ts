@@ -3,8 +3,8 @@ export const SKILL_FILE = "SKILL.md";
 
 const NAME = "[a-z0-9]+(?:-[a-z0-9]+)*";
 const WHOLE_NAME = new RegExp(`^${NAME}$`);
-/** "/skill:name" is an older form. */
-const COMMAND = new RegExp(`^(?:/skill:|/|\\$)(${NAME})(?=\\s|$)`);
+/** "/skill:name" is an older form. A sum of money, as in "$20 poster" or "$5k", calls no skill. */
+const COMMAND = new RegExp(`^(?:/skill:|/|\\$(?!\\d+[kmb]?(?:\\s|$)))(${NAME})(?=\\s|$)`);
 
 /** The rule for a skill's name, which also names its folder. */
 export const isValidSkillName = (name: string): boolean => WHOLE_NAME.test(name);

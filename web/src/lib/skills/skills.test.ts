@@ -10,6 +10,9 @@ test.each([
   ["/foo/bar", "/foo/bar", undefined],
   ["/foo--bar", "/foo--bar", undefined],
   ["$ 5", "$ 5", undefined],
+  ["$20 poster", "$20 poster", undefined],
+  ["$5k", "$5k", undefined],
+  ["$3d-model now", "/3d-model now", "3d-model"],
   ["$HOME", "$HOME", undefined],
   [" \n", "", undefined],
 ])("%j is sent as %j", (typed, text, skillName) => {
