@@ -127,6 +127,10 @@ export function sanitizeProjectAssetFileName(name: string, assetId: string): str
   return `${fileStem(stem) || "asset"}--${id}.${suffix || "bin"}`;
 }
 
+/** The other way: what a stored file is called without the id. */
+export const plainFileName = (relativePath: string): string =>
+  (relativePath.split("/").at(-1) ?? "").replace(/--[\w-]{1,8}(?=\.\w+$)/, "");
+
 export const PROJECT_ID_PATTERN = /^[\w.-]+$/;
 
 export const sanitizeWorkspaceDirName = (title: string, projectId: string): string =>

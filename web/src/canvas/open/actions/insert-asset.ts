@@ -1,4 +1,5 @@
 import type { AssetLibraryEntry, ImageEntry, VideoEntry } from "../../../generation/library/asset-entry.ts";
+import { plainFileName } from "../../../lib/assets/names.ts";
 import type { ProjectAssetSourceType } from "../../../lib/assets/records.ts";
 import { loadImageMeta, resolveImageUrl } from "../../../project/media/image-store.ts";
 import { getCanvasAssetBlob, storeCanvasImage, storeCanvasMedia } from "../../../project/media/project-assets.ts";
@@ -31,9 +32,13 @@ const targetOf = (
   canvas: OpenCanvas,
   type: ProjectAssetSourceType,
   nodeId: string,
-  { title }: AssetLibraryEntry,
+  { title, data: { assetRef } }: AssetLibraryEntry,
   blob: Blob,
-) => assetTarget(canvas, { type, nodeId }, { name: title || undefined, mimeType: blob.type });
+) => {
+  // Most titles have no extension, by which other programs know the file.
+  const name = assetRef?.backend === "library-file" ? plainFileName(assetRef.relativePath) : title;
+  return assetTarget(canvas, { type, nodeId }, { name: name || undefined, mimeType: blob.type });
+};
 
 /** A medium of the page's own database is shared by all that name its key. */
 async function storedPicture({ data }: ImageEntry): Promise<StoredMedia> {

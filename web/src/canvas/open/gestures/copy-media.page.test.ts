@@ -71,6 +71,7 @@ test("nodes pasted from a project that is deleted by then get files of their own
     createCanvasNode("script", { x: 0, y: 0 }, { shots: [{ sfxAudio: { name: "sea", assetRef: sound } }] }),
   ]);
   for (const ref of [film, sound]) ref.projectId = source.projectId;
+  film.relativePath = "assets/imported/Big-film--0a1b2c3d.mov";
   selectAll(source.board);
   copySelection(source);
   useProjectStore.getState().deleteProjects([source.projectId]);
@@ -80,6 +81,7 @@ test("nodes pasted from a project that is deleted by then get files of their own
   pasteNodes(target);
   history.undo();
   await vi.waitFor(() => expect(write).toHaveBeenCalledTimes(2));
+  expect(write.mock.calls.map(([{ name }]) => name)).toContain("Big-film.mov");
   await new Promise((resolve) => setTimeout(resolve, 100));
   history.redo();
 

@@ -1,3 +1,4 @@
+import { plainFileName } from "../../../lib/assets/names.ts";
 import { getCanvasAssetBlob, storeCanvasMedia } from "../../../project/media/project-assets.ts";
 import type { CanvasNode } from "../../../types/canvas.ts";
 import type { AssetRef, ProjectFileAssetRef } from "../../../types/media.ts";
@@ -69,7 +70,8 @@ export async function adoptForeignMedia(canvas: OpenCanvas, pasted: readonly Can
       try {
         const blob = await getCanvasAssetBlob(ref);
         if (!blob) throw new Error(`missing media ${assetId}`);
-        const target = assetTarget(canvas, { type: "canvas-import" }, { mimeType: blob.type });
+        const file = { name: plainFileName(ref.relativePath), mimeType: blob.type };
+        const target = assetTarget(canvas, { type: "canvas-import" }, file);
         const { assetRef, storageKey, url } = await storeCanvasMedia(blob, target);
         copies.set(assetId, { assetRef, storageKey, content: url });
       } catch {
