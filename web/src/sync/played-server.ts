@@ -1,4 +1,4 @@
-import { sha256 } from "./sha256.ts";
+import { sha256 } from "../lib/sha256.ts";
 import type { WebdavClient } from "./webdav/client.ts";
 
 const hashes = new Map<string, string>();

@@ -1,12 +1,12 @@
 import { createHash } from "node:crypto";
 import { expect, test } from "vitest";
+import { sha256 } from "../lib/sha256.ts";
 import { atOnce } from "../lib/slices.ts";
 import { createCanvasRecord, createProjectRecord } from "../project/store/project-records.ts";
 import type { CanvasNode, NodeMetadata, Project } from "../types/canvas.ts";
 import type { AssetRef } from "../types/media.ts";
 import type { ScriptEntity } from "../types/script.ts";
 import { withDeadUrls, withoutObjectUrls } from "./addresses.ts";
-import { sha256 } from "./sha256.ts";
 import { arrivingProjects, collectMedia, departingProjects } from "./travel.ts";
 import { canvasContent } from "./versions.ts";
 

@@ -1,10 +1,10 @@
 import { isFields } from "../lib/script/fields.ts";
+import { sha256 } from "../lib/sha256.ts";
 import type { Canvas, CanvasNode, Project } from "../types/canvas.ts";
 import type { ProjectFileAssetRef } from "../types/media.ts";
 import { withoutObjectUrls } from "./addresses.ts";
 import { collectMedia, type Medium } from "./named-media.ts";
 import { restingNode } from "./runs.ts";
-import { sha256 } from "./sha256.ts";
 
 /** What one side knows of the files that its canvases name, for one sync. */
 export interface SideFiles {

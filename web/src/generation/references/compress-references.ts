@@ -1,3 +1,4 @@
+import { sha256 } from "../../lib/sha256.ts";
 import { imageToDataUrl } from "../../project/media/image-store.ts";
 import { downloadRemoteMedia } from "../../project/media/remote-download.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
@@ -20,6 +21,7 @@ export interface CompressOptions {
 }
 
 export async function sha256Hex(text: string): Promise<string> {
+  if (!crypto.subtle) return sha256(text);
   const digest = await crypto.subtle.digest("SHA-256", new TextEncoder().encode(text));
   return Array.from(new Uint8Array(digest), (byte) => byte.toString(16).padStart(2, "0")).join("");
 }

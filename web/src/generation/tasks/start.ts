@@ -1,3 +1,4 @@
+import { randomUuid } from "../../lib/ids.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { ReferenceImage, ReferenceMedia } from "../../types/media.ts";
 import type { RemoteMediaTask, RemoteMediaTaskTarget, ScriptSource } from "../../types/remote-task.ts";
@@ -127,7 +128,7 @@ function createTask(
     modelName: config.model,
     baseUrlSnapshot: config.baseUrl,
     ...(outputFormat && { outputFormat }),
-    ...(isIdempotent && { idempotencyKey: crypto.randomUUID() }),
+    ...(isIdempotent && { idempotencyKey: randomUuid() }),
     ...(scriptSource && { scriptSource }),
     now: services.clock.now(),
     ...(plan.remote

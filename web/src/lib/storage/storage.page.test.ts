@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { AskingTabs } from "./asking-tabs.ts";
 import { Database, type KeyValueStore } from "./database.ts";
 import { guardedDatabaseStorage, guardedLocalStorage, unreadableKey } from "./guarded-storage.ts";
 import { PAGE_STORES, pageStore } from "./page-database.ts";
@@ -62,4 +63,12 @@ test("a second tab may not work as long as this one does", async () => {
   const second = frame.contentWindow as Window & typeof globalThis;
   expect(await second.eval(`import(${module}).then((turn) => turn.isOurTurn)`)).toBe(false);
   frame.remove();
+});
+
+test("tabs that have no locks ask one another", async () => {
+  const name = "tabs";
+  const [first, second] = [new AskingTabs(name), new AskingTabs(name)];
+  const answers = await Promise.all([first.take(), second.take()]);
+  expect(answers.filter(Boolean)).toHaveLength(1);
+  expect(await new AskingTabs(name).take()).toBe(false);
 });

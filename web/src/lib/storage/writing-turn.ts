@@ -1,10 +1,14 @@
+import { AskingTabs } from "./asking-tabs.ts";
+
 const NAME = "lumavane:page";
 const PATIENCE_MS = 1000;
 const pause = () => new Promise((resolve) => setTimeout(resolve, PATIENCE_MS));
 const isTurn = ({ name }: LockInfo) => name === NAME;
 
 /** The program has one page, and the workers of a page write for it. */
-const locks = globalThis.document && !window.lumavane ? navigator.locks : undefined;
+const isSite = globalThis.document !== undefined && !window.lumavane;
+const locks = isSite ? navigator.locks : undefined;
+const tabs = isSite && !locks ? new AskingTabs(NAME) : undefined;
 
 async function takeTurn(manager: LockManager): Promise<boolean> {
   const giveUp = new AbortController();
@@ -28,7 +32,7 @@ async function takeTurn(manager: LockManager): Promise<boolean> {
  * Whether this page may work. Two tabs of the web site would each write over what the other one did, so that only the
  * first does. A later one never does: what it has read is old by the time the first is gone.
  */
-export const isOurTurn: Promise<boolean> = locks ? takeTurn(locks) : Promise.resolve(true);
+export const isOurTurn: Promise<boolean> = locks ? takeTurn(locks) : (tabs?.take() ?? Promise.resolve(true));
 
 /** Settles when the user looks at this page and no other is at work any more. */
 export async function otherTabEnded(): Promise<void> {
@@ -36,6 +40,6 @@ export async function otherTabEnded(): Promise<void> {
     await pause();
     if (document.hidden) continue;
     const { held = [] } = (await locks?.query()) ?? {};
-    if (!held.some(isTurn)) return;
+    if (!held.some(isTurn) && !(await tabs?.isTaken())) return;
   }
 }

@@ -71,7 +71,8 @@ export async function scanDatabase(name: string): Promise<DatabaseUsage> {
 
 export async function readStorageUsage(): Promise<StorageUsageReport> {
   const [{ usage = 0, quota = 0 }, database] = await Promise.all([
-    navigator.storage.estimate(),
+    // Pages without HTTPS aren't told.
+    navigator.storage?.estimate() ?? {},
     scanDatabase("lumavane"),
   ]);
   return { usage, quota, contentBytes: database.bytes, databases: [database] };

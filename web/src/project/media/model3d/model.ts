@@ -1,5 +1,6 @@
 import { Box3, DirectionalLight, HemisphereLight, type Mesh, Scene, Sphere, Texture, type Vector3 } from "three";
 import { GLTFLoader } from "three/addons/loaders/GLTFLoader.js";
+import { sha256 } from "../../../lib/sha256.ts";
 
 /** A model in the light, with the measure that poses are told in. */
 export interface Model {
@@ -43,6 +44,7 @@ function disposeScene(scene: Scene): void {
 }
 
 async function digestOf(bytes: ArrayBuffer): Promise<string> {
+  if (!crypto.subtle) return sha256(new Uint8Array(bytes));
   const digest = await crypto.subtle.digest("SHA-256", bytes);
   return btoa(String.fromCharCode(...new Uint8Array(digest)));
 }

@@ -7,9 +7,12 @@ const ROUNDS = Int32Array.from(primes, (prime) => fraction(Math.cbrt(prime)));
 
 const turn = (word: number, by: number) => (word >>> by) | (word << (32 - by));
 
-/** In hexadecimal. The browser's own only answers later, and a list of projects is merged in one step. */
-export function sha256(text: string): string {
-  const bytes = new TextEncoder().encode(text);
+/**
+ * In hexadecimal. The browser's own only answers later, and a list of projects is merged in one step; pages without
+ * HTTPS haven't got it.
+ */
+export function sha256(content: string | Uint8Array): string {
+  const bytes = typeof content === "string" ? new TextEncoder().encode(content) : content;
   const padded = new Uint8Array(Math.ceil((bytes.length + 9) / 64) * 64);
   padded.set(bytes);
   padded[bytes.length] = 0x80;
