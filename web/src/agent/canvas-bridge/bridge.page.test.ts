@@ -118,3 +118,17 @@ test("while the agent works, everything that its tools read is told as it change
   await new Promise((resolve) => setTimeout(resolve, 700));
   expect(agent.calls).toHaveLength(told);
 });
+
+test("the agent of a deleted canvas is stopped, and no other", async () => {
+  const bridge = createCanvasBridge(agent.bridge);
+  const { createProject, deleteProjects } = useProjectStore.getState();
+  const other = createProject("Film");
+  const { upsert } = useAgentSessionsStore.getState();
+  const working = { status: "running", hasUnfinishedOperation: true } as const;
+  upsert(sessionOf("s", canvasId, working));
+  upsert(sessionOf("film", other.canvasId, working));
+  void bridge.follow();
+  deleteProjects([other.projectId]);
+  await vi.waitFor(() => expect(agent.argumentsOf("abort")).toContainEqual(["film"]));
+  expect(agent.argumentsOf("abort")).not.toContainEqual(["s"]);
+});

@@ -6,6 +6,7 @@ import type { AgentSessionEnvelope } from "../../lib/desktop/agent.ts";
 import type { AgentAttachmentImport } from "../../lib/desktop/agent-canvas.ts";
 import type { AgentBridge } from "../../lib/desktop/types.ts";
 import { scriptOf, withScript } from "../../project/model/script-node.ts";
+import { useProjectStore } from "../../project/store/project-store.ts";
 import type { CanvasOpReceipt } from "../../types/canvas.ts";
 import type { ScriptRecord } from "../../types/script.ts";
 import { notify } from "../../ui/controls/notify.tsx";
@@ -54,6 +55,14 @@ export function createCanvasBridge(agent: AgentBridge) {
     return receipts;
   }
 
+  /** Nobody would see what the agent goes on doing, and paying, for a canvas that was deleted. */
+  async function stopOnDeleted(): Promise<void> {
+    const { hydrated, findCanvas } = useProjectStore.getState();
+    const working = useAgentSessionsStore.getState().sessions.filter((session) => session.hasUnfinishedOperation);
+    const lost = hydrated ? working.filter(({ scope }) => !findCanvas(scope.canvasId)) : [];
+    await Promise.all(lost.map(({ sessionId }) => agent.abort(sessionId).catch(() => undefined)));
+  }
+
   return {
     /** Called before each prompt. */
     async tellCanvas(canvasId: string): Promise<void> {
@@ -75,6 +84,7 @@ export function createCanvasBridge(agent: AgentBridge) {
       const busy = () => busyCanvases(useAgentSessionsStore.getState());
       while (busy().size > 0) {
         await tell(busy());
+        await stopOnDeleted();
         await new Promise((resolve) => setTimeout(resolve, PULSE_MS));
       }
       isFollowing = false;
