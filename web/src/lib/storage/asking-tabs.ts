@@ -1,0 +1,36 @@
+const ANSWER_MS = 500;
+const HERE = "here";
+
+/**
+ * Whose turn it is where pages have no locks, which is without HTTPS: the tabs ask one another. A tab asks with the
+ * time at which it began, so that of two that begin together the first one goes on.
+ */
+export class AskingTabs {
+  readonly #channel: BroadcastChannel;
+  readonly #began = Date.now() + Math.random();
+  #state: "asking" | "working" | "waiting" = "asking";
+  #isAnswered = false;
+
+  constructor(name: string) {
+    this.#channel = new BroadcastChannel(name);
+    this.#channel.onmessage = ({ data }) => {
+      if (data === HERE) this.#isAnswered = true;
+      else if (this.#state === "working" || (this.#state === "asking" && data > this.#began)) {
+        this.#channel.postMessage(HERE);
+      }
+    };
+  }
+
+  /** Whether another tab is at work. */
+  async isTaken(): Promise<boolean> {
+    this.#isAnswered = false;
+    this.#channel.postMessage(this.#began);
+    await new Promise((resolve) => setTimeout(resolve, ANSWER_MS));
+    return this.#isAnswered;
+  }
+
+  async take(): Promise<boolean> {
+    this.#state = (await this.isTaken()) ? "waiting" : "working";
+    return this.#state === "working";
+  }
+}
