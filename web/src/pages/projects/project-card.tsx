@@ -52,7 +52,9 @@ export function ProjectCard({ project }: { project: Project }) {
       <span className="absolute inset-x-0 bottom-0 flex h-22 items-center gap-3 rounded-2xl border-border border-t bg-card px-4">
         <ProjectIcon icon={project.icon} color={project.color} size={30} />
         <span className="min-w-0 flex-1">
-          <span className="block truncate font-medium text-[15px]">{project.title}</span>
+          <span className="block truncate font-medium text-[15px]" title={project.title}>
+            {project.title}
+          </span>
           <span className="mt-0.5 flex gap-2 text-muted-foreground text-xs">
             <span>{t("canvas.project.canvasCount", { count: project.canvases.length })}</span>
             <span aria-hidden>·</span>

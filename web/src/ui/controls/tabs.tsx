@@ -13,7 +13,7 @@ export const TabsTrigger = ({ className, ...props }: ComponentProps<typeof Primi
   <Primitive.Trigger
     data-slot="tabs-trigger"
     className={cn(
-      "-mb-px inline-flex h-9 items-center gap-1.5 border-transparent border-b-2 text-muted-foreground text-sm transition-colors hover:text-foreground disabled:pointer-events-none disabled:opacity-50 data-[state=active]:border-foreground data-[state=active]:font-medium data-[state=active]:text-foreground",
+      "-mb-px inline-flex h-9 items-center gap-1.5 rounded-t-md border-transparent border-b-2 text-muted-foreground text-sm transition-colors hover:text-foreground disabled:pointer-events-none disabled:opacity-50 data-[state=active]:border-foreground data-[state=active]:font-medium data-[state=active]:text-foreground",
       FOCUS_RING,
       className,
     )}
