@@ -6,6 +6,7 @@ import { followLibrary } from "../../generation/library/follow-library.ts";
 import { useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
 import { startPlugins } from "../../plugins/start.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
+import { showCutOffTexts } from "./cut-off-texts.ts";
 import { directImport } from "./direct-import.tsx";
 import { keepRoomForCanvas } from "./room-for-canvas.ts";
 import { showSaveNotices } from "./save-notices.ts";
@@ -24,6 +25,7 @@ export function useRootEffects() {
   useEffect(() => showSaveNotices(useProjectStore), []);
   useEffect(() => keepRoomForCanvas(), []);
   useEffect(() => refuseStrayDrops(), []);
+  useEffect(() => showCutOffTexts(), []);
   useEffect(() => followEntityRefs(), []);
   useEffect(() => followLibrary(), []);
   useEffect(() => startPlugins(), []);

@@ -42,9 +42,7 @@ export function ProjectTreeRow({
           className={cn(SIDEBAR_ROW, "group-focus-within:pr-8 group-hover:pr-8")}
         >
           <ProjectIcon icon={project.icon} color={project.color} size={18} />
-          <span className="truncate" title={project.title}>
-            {project.title}
-          </span>
+          <span className="truncate">{project.title}</span>
           <ChevronRight
             className={cn("size-3 shrink-0 text-muted-foreground transition-transform", open && "rotate-90")}
             aria-hidden
@@ -80,9 +78,7 @@ function CanvasLink({ canvas, path, activePath }: { canvas: TreeCanvas; path: st
     <li>
       <Link to={path} aria-current={activePath === path ? "page" : undefined} className={cn(SIDEBAR_ROW, "h-7")}>
         {isBusy && <LoadingSpinner className="size-3.5" />}
-        <span className="truncate" title={canvas.title}>
-          {canvas.title || canvas.id}
-        </span>
+        <span className="truncate">{canvas.title || canvas.id}</span>
       </Link>
     </li>
   );

@@ -67,9 +67,7 @@ export function UncategorizedCanvasRow({
         className={cn(SIDEBAR_ROW, "group-focus-within:pr-8 group-hover:pr-8")}
       >
         {isBusy ? <LoadingSpinner /> : <Frame className="size-4 shrink-0 text-muted-foreground" aria-hidden />}
-        <span className="truncate" title={canvas.title}>
-          {canvas.title || canvas.id}
-        </span>
+        <span className="truncate">{canvas.title || canvas.id}</span>
       </Link>
       <DropdownMenu modal={false} onOpenChange={onMenuOpenChange}>
         <DropdownMenuTrigger asChild>

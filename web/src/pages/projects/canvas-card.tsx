@@ -50,9 +50,7 @@ export function CanvasCard({
         to={`/canvas/${projectId}/${canvas.id}`}
         className={cn("flex size-full min-w-0 flex-col justify-center rounded-2xl px-5 pr-24", FOCUS_RING)}
       >
-        <span className="truncate font-medium" title={canvas.title}>
-          {canvas.title}
-        </span>
+        <span className="truncate font-medium">{canvas.title}</span>
         <span className="mt-0.5 truncate text-muted-foreground text-xs">
           {t("canvas.canvas.stats", { nodes: canvas.nodes.length, connections: canvas.connections.length })}
         </span>

@@ -1,5 +1,5 @@
 import { Link, useLocation } from "react-router";
-import { useAssetUrl } from "../../project/media/use-asset-url.ts";
+import { useCover } from "../../canvas/open/view/use-cover.ts";
 import type { Project } from "../../types/canvas.ts";
 import { cn } from "../../ui/controls/cn.ts";
 import { FOCUS_RING } from "../../ui/controls/focus.ts";
@@ -16,7 +16,7 @@ const TILTS = [
 ];
 
 function Thumbnail({ artifact, className }: { artifact: CardArtifact; className: string }) {
-  const { url } = useAssetUrl(artifact.assetRef, artifact.content);
+  const url = useCover({ kind: "image", assetRef: artifact.assetRef, url: artifact.content });
   if (!url) return null;
   return (
     <span className={className}>
@@ -52,9 +52,7 @@ export function ProjectCard({ project }: { project: Project }) {
       <span className="absolute inset-x-0 bottom-0 flex h-22 items-center gap-3 rounded-2xl border-border border-t bg-card px-4">
         <ProjectIcon icon={project.icon} color={project.color} size={30} />
         <span className="min-w-0 flex-1">
-          <span className="block truncate font-medium text-[15px]" title={project.title}>
-            {project.title}
-          </span>
+          <span className="block truncate font-medium text-[15px]">{project.title}</span>
           <span className="mt-0.5 flex gap-2 text-muted-foreground text-xs">
             <span>{t("canvas.project.canvasCount", { count: project.canvases.length })}</span>
             <span aria-hidden>·</span>

@@ -40,9 +40,7 @@ export function ProjectPage({ project }: { project: Project }) {
       <header className="flex flex-wrap items-center gap-x-3 gap-y-4">
         <IconButton icon={ArrowLeft} size="lg" label={t("common.back")} onClick={() => void navigate("/projects")} />
         <ProjectIcon icon={project.icon} color={project.color} size={40} />
-        <h1 className="min-w-40 flex-1 truncate font-semibold text-2xl tracking-tight" title={project.title}>
-          {project.title}
-        </h1>
+        <h1 className="min-w-40 flex-1 truncate font-semibold text-2xl tracking-tight">{project.title}</h1>
         <div className="flex items-center gap-2">
           <Input
             aria-label={t("canvas.canvas.newName")}
