@@ -9,6 +9,7 @@ import {
   TERMINAL_REMOTE_TASK_STATUSES,
 } from "../../types/remote-task.ts";
 import { record } from "../shared/json.ts";
+import { isRefetchable } from "./node-task.ts";
 
 export const DEFAULT_REMOTE_TASK_TIMEOUT_MINUTES = 5;
 export const VIDEO_REMOTE_TASK_TIMEOUT_MINUTES = 30;
@@ -16,6 +17,7 @@ export const VIDEO_REMOTE_TASK_TIMEOUT_MINUTES = 30;
 export const NODE_GONE = "missing_target";
 const MINUTE = 60_000;
 const KEPT_AFTER_END = 24 * 60 * MINUTE;
+const KEPT_WITH_RESULT = 7 * KEPT_AFTER_END;
 const KEPT_TASKS = 200;
 
 export const defaultTimeoutMinutes = (capability: RemoteMediaTask["capability"]): number =>
@@ -139,12 +141,23 @@ export function readTask(value: unknown): RemoteMediaTask | undefined {
 
 const endedAt = (task: RemoteMediaTask): number => task.lastPolledAt ?? task.submittedAt;
 
-/** Lets go of tasks that ended a day ago, and of the oldest ended ones of a long list. */
+/** Without its record, a result that can still be fetched would have to be paid again. */
+const leadsToResult = (task: RemoteMediaTask): boolean =>
+  (task.status === "failed" || task.status === "timed_out") && isRefetchable(task);
+
+/**
+ * Lets go of tasks that ended a day ago, and of the oldest ended ones of a long list. Those whose result can still be
+ * fetched stay for a week, and go last.
+ */
 export function pruneTasks(tasks: readonly RemoteMediaTask[], now: number): readonly RemoteMediaTask[] {
   const isOver = (task: RemoteMediaTask) => isTerminalRemoteStatus(task.status);
-  const recent = tasks.filter((task) => !isOver(task) || now - endedAt(task) < KEPT_AFTER_END);
+  const isOld = (task: RemoteMediaTask) =>
+    now - endedAt(task) >= (leadsToResult(task) ? KEPT_WITH_RESULT : KEPT_AFTER_END);
+  const recent = tasks.filter((task) => !isOver(task) || !isOld(task));
   const excess = Math.max(0, recent.length - KEPT_TASKS);
-  const oldest = recent.filter(isOver).sort((a, b) => endedAt(a) - endedAt(b));
+  const oldest = recent
+    .filter(isOver)
+    .sort((a, b) => Number(leadsToResult(a)) - Number(leadsToResult(b)) || endedAt(a) - endedAt(b));
   const dropped = new Set(oldest.slice(0, excess));
   return recent.length === tasks.length && dropped.size === 0 ? tasks : recent.filter((task) => !dropped.has(task));
 }

@@ -45,6 +45,13 @@ test("ended tasks go after a day, and the oldest of them from a long list; open 
   expect(pruneTasks([taskOf("failed", 25), unknown], NOW)).toEqual([unknown]);
 });
 
+test("the way to a result that can still be fetched is kept over a long weekend of other work", () => {
+  const film = { ...taskOf("timed_out", 70), remoteTaskId: "film" };
+  const others = Array.from({ length: 250 }, (_, index) => taskOf("succeeded", index / 100));
+  expect(pruneTasks([film, ...others], NOW)).toEqual([film, ...others.slice(0, 199)]);
+  expect(pruneTasks([{ ...film, hasNoResult: true }, taskOf("failed", 170)], NOW)).toEqual([]);
+});
+
 test("a record that can't be trusted drops only itself, a list that can't be read is put aside", async () => {
   const good = taskOf("pending");
   const bad = [
