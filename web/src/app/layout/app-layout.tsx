@@ -1,4 +1,4 @@
-import { lazy, Suspense, useEffect } from "react";
+import { useEffect } from "react";
 import { Outlet, useMatch } from "react-router";
 import { AgentDock } from "../../agent/panel/agent-dock.tsx";
 import { usePluginManager } from "../../canvas/open/plugin-manager.ts";
@@ -6,13 +6,14 @@ import { useAccountStore } from "../../generation/sources/account-store.ts";
 import { followPlanOwner } from "../../generation/sources/managed-models.ts";
 import { SettingsDialog } from "../../pages/settings/settings-dialog.tsx";
 import { HAS_AGENT_BRIDGE } from "../../ui/shared/bridge.ts";
+import { lazyPart, NotLoadedNotice } from "../../ui/shared/lazy-part.tsx";
 import { ForceUpdateModal } from "../release/force-update-modal.tsx";
 import { ReleaseNotesModal } from "../release/release-notes-modal.tsx";
 import { useReleaseStore } from "../release/release-store.ts";
 import { AppSidebar } from "./app-sidebar.tsx";
 import { useSlidingSides } from "./use-sliding-sides.ts";
 
-const PluginManager = lazy(() => import("../../plugins/manager/plugin-manager.tsx"));
+const PluginManager = lazyPart(() => import("../../plugins/manager/plugin-manager.tsx"), NotLoadedNotice);
 
 /** The frame round every page but the not-found page. */
 export function AppLayout() {
@@ -39,11 +40,7 @@ export function AppLayout() {
       <SettingsDialog />
       <ForceUpdateModal />
       <ReleaseNotesModal />
-      {hasPluginManager && (
-        <Suspense>
-          <PluginManager />
-        </Suspense>
-      )}
+      {hasPluginManager && <PluginManager />}
     </div>
   );
 }

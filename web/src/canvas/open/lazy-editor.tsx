@@ -1,12 +1,7 @@
-import { type ComponentType, lazy, Suspense } from "react";
+import type { ComponentType } from "react";
+import { lazyPart, NotLoadedNotice } from "../../ui/shared/lazy-part.tsx";
 import type { EditorProps } from "./features.ts";
 
 /** An editor whose code comes when it is first opened. */
-export function lazyEditor(load: () => Promise<{ default: ComponentType<EditorProps> }>): ComponentType<EditorProps> {
-  const Editor = lazy(load);
-  return (props) => (
-    <Suspense>
-      <Editor {...props} />
-    </Suspense>
-  );
-}
+export const lazyEditor = (load: () => Promise<{ default: ComponentType<EditorProps> }>): ComponentType<EditorProps> =>
+  lazyPart(load, NotLoadedNotice);

@@ -1,8 +1,9 @@
-import { type CSSProperties, lazy, type ReactNode, Suspense, useEffect, useState } from "react";
+import { type CSSProperties, type ReactNode, useEffect, useState } from "react";
 import { cn } from "../../ui/controls/cn.ts";
+import { lazyPart } from "../../ui/shared/lazy-part.tsx";
 import { PANEL_WIDTH, useResourcesPanelStore } from "./panel-store.ts";
 
-const ResourcesPanel = lazy(() => import("./resources-panel.tsx"));
+const ResourcesPanel = lazyPart(() => import("./resources-panel.tsx"));
 
 const SLIDE_MS = 280;
 
@@ -34,9 +35,7 @@ export function ResourcesSide(): ReactNode {
         !panelOpen && "translate-x-full",
       )}
     >
-      <Suspense>
-        <ResourcesPanel />
-      </Suspense>
+      <ResourcesPanel />
     </div>
   );
 }

@@ -1,11 +1,12 @@
-import { lazy, Suspense, useRef } from "react";
+import { useRef } from "react";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from "../../ui/controls/dialog.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
+import { lazyPart } from "../../ui/shared/lazy-part.tsx";
 import type { MemoryGuard } from "../memory/memory-editor.tsx";
 
 /** The panels and what they know of models are loaded with the first opening. */
-const SettingsBody = lazy(() => import("./settings-body.tsx"));
+const SettingsBody = lazyPart(() => import("./settings-body.tsx"));
 
 /** The one dialog for the settings of the installation, opened from anywhere with `openConfigDialog`. */
 export function SettingsDialog() {
@@ -35,9 +36,7 @@ export function SettingsDialog() {
       >
         <DialogTitle className="sr-only">{t("config.title")}</DialogTitle>
         <DialogDescription className="sr-only">{t("config.modalDescription")}</DialogDescription>
-        <Suspense>
-          <SettingsBody memory={memory} />
-        </Suspense>
+        <SettingsBody memory={memory} />
       </DialogContent>
     </Dialog>
   );
