@@ -65,6 +65,16 @@ test("what comes without a place stands beside the others, near the middle of th
   }
 });
 
+test("where the nodes fill more than the view, a new one stands at their edge instead of on them", () => {
+  const crowd = Array.from({ length: 400 }, (_, at) => ({
+    ...node(`${at}`, "image"),
+    position: { x: ((at % 20) - 10) * 310, y: (Math.floor(at / 20) - 10) * 210 },
+  }));
+  addNode(open(crowd), "text");
+  const added = state().nodes.at(-1) as CanvasNode;
+  expect(crowd.filter((other) => rectsOverlap(rectOf(other), rectOf(added)))).toEqual([]);
+});
+
 test("a node pulled out of another one stands where the line ends, or beside its origin instead of on it", () => {
   open([node("Photo", "image")]);
   const line = { nodeId: "Photo", handleType: "source" } as const;

@@ -15,7 +15,10 @@ export function besideCovered(node: CanvasNode, nodes: readonly CanvasNode[]): C
   return besideCovered({ ...node, position: { x: x + STEP_ASIDE, y: y + STEP_ASIDE } }, nodes);
 }
 
-/** The middle of the view, or the free place nearest to it beside a node in sight, in line with that. */
+/** How often the search may look twice as far: no board is wider. */
+const WIDENINGS = 12;
+
+/** The middle of the view, or the free place nearest to it beside a node, in line with that; in sight if there is one. */
 function findFreePlace({ board, camera, frames }: OpenCanvas, { width, height }: Size): Point {
   // From within, a group looks like the bare canvas.
   const nodesIn = (area: Rect) =>
@@ -24,16 +27,24 @@ function findFreePlace({ board, camera, frames }: OpenCanvas, { width, height }:
   const isFree = (spot: Point) => !nodesIn(areaAt(spot)).some((other) => rectsOverlap(rectOf(other), areaAt(spot)));
   const centre = camera.centre();
   const middle = { x: centre.x - width / 2, y: centre.y - height / 2 };
+  if (isFree(middle)) return middle;
   const view = camera.visible();
-  const beside = nodesIn(view).flatMap(({ position: { x, y }, ...other }) => [
-    { x: x + other.width + NODE_PLACEMENT_GAP, y },
-    { x: x - NODE_PLACEMENT_GAP - width, y },
-    { x, y: y + other.height + NODE_PLACEMENT_GAP },
-    { x, y: y - NODE_PLACEMENT_GAP - height },
-  ]);
   const distance = ({ x, y }: Point) => Math.hypot(x - middle.x, y - middle.y);
-  const free = beside.filter(isFree).sort((a, b) => distance(a) - distance(b));
-  return isFree(middle) ? middle : (free.find((spot) => contains(view, areaAt(spot))) ?? free[0] ?? middle);
+  let area = view;
+  for (let times = 0; times <= WIDENINGS; times += 1) {
+    const beside = nodesIn(area).flatMap(({ position: { x, y }, ...other }) => [
+      { x: x + other.width + NODE_PLACEMENT_GAP, y },
+      { x: x - NODE_PLACEMENT_GAP - width, y },
+      { x, y: y + other.height + NODE_PLACEMENT_GAP },
+      { x, y: y - NODE_PLACEMENT_GAP - height },
+    ]);
+    const free = beside.filter(isFree).sort((a, b) => distance(a) - distance(b));
+    const spot = free.find((one) => contains(view, areaAt(one))) ?? free[0];
+    if (spot) return spot;
+    const { x, y, width: across, height: down } = area;
+    area = { x: x - across / 2, y: y - down / 2, width: across * 2, height: down * 2 };
+  }
+  return middle;
 }
 
 /** Adds a node whose place nobody chose where it hides nothing, and is seen whole. */
