@@ -50,7 +50,7 @@ function Thumbnail({ type, metadata }: CanvasNode) {
 const CheckMark = ({ isOn }: { isOn: boolean }) => (
   <span
     className={cn(
-      "flex size-4 shrink-0 items-center justify-center rounded-[5px] border border-input",
+      "flex size-4 shrink-0 items-center justify-center rounded-[5px] border border-muted-foreground/70",
       isOn && "border-primary bg-primary text-primary-foreground",
     )}
   >
