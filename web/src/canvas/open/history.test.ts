@@ -3,7 +3,7 @@ import { createDefaultScript, createScriptShot, renumberShots } from "../../lib/
 import { addShotVideoVersion, promoteShotVideoVersion } from "../../lib/script/shot-nodes.ts";
 import { scriptOf, withScript } from "../../project/model/script-node.ts";
 import type { CanvasNode, NodeMetadata } from "../../types/canvas.ts";
-import type { ScriptOutput } from "../../types/script.ts";
+import type { ScriptOutput, ScriptShot } from "../../types/script.ts";
 import { changeMetadata } from "./actions/change-node.ts";
 import { createBoard } from "./board.ts";
 import { createCanvasHistory } from "./history.ts";
@@ -190,4 +190,24 @@ test("films that a script gets don't keep its shots, moods and chosen versions f
   expect(output().expandedShotNodes).toEqual({ one: "film" });
   canvas.history.redo();
   expect([seen()[0], output().shotVideoVersions?.one]).toEqual([["1calm", "2", "3"], [{ nodeId: "film", no: 1 }]]);
+});
+
+test("a prompt that was confirmed comes back with its shot, whatever was composed in its place", () => {
+  const shot = createScriptShot(1, { shotId: "one", composed: true, finalPrompt: "by hand" });
+  const script = { ...createDefaultScript(), output: { status: "idle" as const, shots: [shot] } };
+  const canvas = open([{ ...node("s", 0, { script }), type: "script" }]);
+  const shotNow = () => scriptOf(canvas.board.node("s"))?.output.shots[0];
+  const change = (by: "edit" | "settle", next: Partial<ScriptShot>) => {
+    canvas.board[by](({ nodes }) => ({
+      nodes: withScript(nodes, "s", (now) => ({ ...now, output: { ...now.output, shots: [{ ...shot, ...next }] } })),
+    }));
+    vi.advanceTimersByTime(200);
+  };
+  const edited = { mood: "calm", composed: false };
+  change("edit", { ...edited, finalPrompt: undefined });
+  change("settle", { ...edited, finalPrompt: "composed" });
+  canvas.history.undo();
+  expect(shotNow()).toMatchObject({ mood: "", composed: true, finalPrompt: "by hand" });
+  canvas.history.redo();
+  expect(shotNow()).toMatchObject({ mood: "calm", composed: false, finalPrompt: "composed" });
 });

@@ -8,13 +8,16 @@ const isSame = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON
 
 const byId = (shots: readonly ScriptShot[]) => new Map(shots.map((shot) => [shot.shotId, shot]));
 
+/** A prompt is composed by itself when an edit has ended the one before. Whoever takes that edit back wants his own. */
+const SHOT: FieldRebase<ScriptShot> = { finalPrompt: (own) => own };
+
 /** Shots stay in their own order, and one that was deleted by hand is not brought back by what happens to it. */
 function rebaseShots(own: ScriptShot[], before: ScriptShot[], after: ScriptShot[]): ScriptShot[] {
   const [known, old, next] = [byId(own), byId(before), byId(after)];
   const kept = own.flatMap((shot) => {
     const [was, is] = [old.get(shot.shotId), next.get(shot.shotId)];
     if (!is) return was ? [] : [shot];
-    return [was && was !== is ? rebaseFields(shot, was, is, { isSame }) : shot];
+    return [was && was !== is ? rebaseFields(shot, was, is, { isSame, inner: SHOT }) : shot];
   });
   const fresh = after.filter(({ shotId }) => !old.has(shotId) && !known.has(shotId));
   return renumberShots([...kept, ...fresh]);
