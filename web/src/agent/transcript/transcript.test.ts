@@ -161,6 +161,17 @@ test("a summary hides what it stands for and says where that is", () => {
   expect(seen(failCompaction(live, "late")).at(-1)?.at(-1)).toBe("compaction:failed");
 });
 
+test("nothing of a stopped answer goes on turning, and a call that is only written is no cancelled one", () => {
+  const calling = assistant([...text("<tool_call>look</tool_call> I look"), call("c1")]);
+  const running = play(sent("Hi"), { type: "message_start", message: assistant([]) });
+  const writing = play(running, { type: "message_update", message: calling });
+  const stopped = transcriptChanges.closeLast(writing, 2000);
+  const ended = transcriptChanges.closeLast(play(stopped, { type: "message_end", message: calling }), 3000);
+  expect(seen(ended)).toEqual([["Hi", "look:completed:", "assistant:I look", "bash:canceled:"]]);
+  expect(ended[0]?.completedAt).toBe(2000);
+  expect(transcriptChanges.closeLast(ended, 4000)).toBe(ended);
+});
+
 test("a run that goes on by itself after its end is open again", () => {
   const closed = transcriptChanges.closeLast(sent("Hi"), 2000);
   expect(closed[0]?.completedAt).toBe(2000);

@@ -25,8 +25,8 @@ export function writeMessage(turn: Turn, { from, count }: NonNullable<Turn["writ
     .filter((item) => isNews(item, others))
     .map((item) => {
       const known = old.find(({ id }) => id === item.id);
-      // What a call has come to isn't in the message that made it.
-      return item.role === "tool" && known?.role === "tool"
+      // What a call has come to isn't in the message that made it. One that is only written as text comes to nothing.
+      return item.role === "tool" && item.toolCallId && known?.role === "tool"
         ? { ...item, status: known.status, output: known.output }
         : item;
     });
@@ -49,9 +49,12 @@ function ended(item: TurnItem): TurnItem {
   return "running" in item && item.running ? { ...item, running: false } : item;
 }
 
-/** The run is over; what still seemed to be under way in it is not. */
-export const closeTurn = (turn: Turn, now: number): Turn =>
-  turn.completedAt === undefined ? { ...turn, items: turn.items.map(ended), completedAt: now } : turn;
+/** The run is over; what still seemed to be under way in it is not. A stopped answer may come after the stop. */
+export function closeTurn(turn: Turn, now: number): Turn {
+  const items = turn.items.map(ended);
+  const isClosed = turn.completedAt !== undefined && items.every((item, index) => item === turn.items[index]);
+  return isClosed ? turn : { ...turn, items, completedAt: turn.completedAt ?? now };
+}
 
 const closeLast = (transcript: Transcript, now: number): Transcript =>
   transcript.length > 0 ? changeLast(transcript, (turn) => closeTurn(turn, now)) : transcript;
