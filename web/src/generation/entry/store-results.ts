@@ -8,7 +8,7 @@ import { translate } from "../../ui/i18n/runtime.ts";
 import { audioMimeType } from "../config/audio-options.ts";
 import type { VideoResult } from "../scripts/script-answers.ts";
 import { RequestError } from "../shared/errors.ts";
-import { assertNoJsonBody, downloadResult } from "../shared/media-answer.ts";
+import { assertNoJsonBody, downloadResult, isLasting } from "../shared/media-answer.ts";
 
 const sourceOf = (video: VideoResult): Blob | string => {
   const source = "blob" in video ? video.blob : video.url;
@@ -77,7 +77,8 @@ export async function storeGeneratedImage(image: string, target?: CanvasAssetTar
     try {
       picture = await readPicture(image);
     } catch (error) {
-      if (error instanceof DownloadStatusError) throw new RequestError(translate("common.imageReadFailed"));
+      const isGone = error instanceof DownloadStatusError && isLasting(error);
+      if (isGone) throw new RequestError(translate("common.imageReadFailed"));
       if (error instanceof RequestError) throw error;
       // It is paid for, and most addresses that nobody may read can still be shown.
       return { url: image, storageKey: "", ...(await loadImageMeta(image)), bytes: 0, mimeType: "" };

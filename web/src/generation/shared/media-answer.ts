@@ -12,10 +12,11 @@ export async function assertNoJsonBody(blob: Blob, fallback: string): Promise<vo
   if (body !== undefined) throw new RequestError(extractProviderMessage(body) || fallback);
 }
 
-const ASK_AGAIN_MS = [1_000, 3_000, 6_000];
+/** As long as it takes to change to another network. */
+const ASK_AGAIN_MS = [1_000, 3_000, 6_000, 15_000, 30_000];
 
 /** Whether it is in vain to ask again. Without the host a page can't tell a closed address from a lost connection. */
-const isLasting = (error: unknown): boolean =>
+export const isLasting = (error: unknown): boolean =>
   error instanceof DownloadStatusError ? error.status < 500 && error.status !== 429 : !window.lumavane?.agent;
 
 /** The bytes of a finished result. It is paid for: a busy service and a short break of the network are waited out. */
