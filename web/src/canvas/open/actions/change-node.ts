@@ -48,5 +48,8 @@ export const toggleFreeResize = (board: Board, id: string): void =>
     return { ...node, metadata, height, position: { ...node.position, y } };
   });
 
-export const togglePanel = ({ getState, set }: Board, id: string): void =>
-  set({ dialogNodeId: getState().dialogNodeId === id ? null : id });
+/** Who opens a panel by its button wants to write in it, as with a new node. */
+export function togglePanel({ getState, set }: Board, id: string): void {
+  const opened = getState().dialogNodeId === id ? null : id;
+  set({ dialogNodeId: opened, freshNodeId: opened });
+}
