@@ -57,13 +57,13 @@ export function createNodeContext(
     storeImage: async (picture) =>
       (await storeMediaFile({ projectId: host.projectId(), canvasId }, picture, id)).metadata,
     updateNode: (patch) => changeNode(board, id, (one) => ({ ...one, ...patch })),
-    updateMetadata: (patch) =>
-      changeNode(
-        board,
-        id,
-        (one) => ({ ...one, metadata: { ...one.metadata, ...patch } }),
-        typeof patch.content === "string" ? "text" : undefined,
-      ),
+    updateMetadata(patch) {
+      const change = (one: CanvasNode) => ({ ...one, metadata: { ...one.metadata, ...patch } });
+      // An undo that opens a field would lose the keyboard to it, and with that all further ones.
+      if (Object.keys(patch).join() === "editing") {
+        board.settle(({ nodes }) => ({ nodes: nodes.map((one) => (one.id === id ? change(one) : one)) }));
+      } else changeNode(board, id, change, typeof patch.content === "string" ? "text" : undefined);
+    },
     getNode: (other) => board.node(other) ?? null,
     getNodes: () => board.getState().nodes,
     getConnections: () => board.getState().connections,
