@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { useAssetLibraryStore } from "../../generation/library/asset-library-store.ts";
+import type { LumavaneBridge } from "../../lib/desktop/types.ts";
 import { cleanupUnusedStorage } from "../../project/media/cleanup.ts";
 import { getImageBlob, uploadImage } from "../../project/media/image-store.ts";
 import { createCanvasNode } from "../../project/model/node-factory.ts";
@@ -89,6 +90,24 @@ test("what is added to a closed canvas is there when it opens, also in another p
   expect(session?.canvas.board.getState().nodes.map(({ id }) => id)).toEqual([picture.id, "a", "b"]);
   expect(host.snapshot()).toMatchObject({ projectId: other, selectedNodeIds: [], viewport: { x: 302, y: 300, k: 1 } });
   expect(canvasHost(canvasId)).toBe(host);
+});
+
+test("a canvas that has moved follows its files in the folder where they were made", async () => {
+  await vi.waitFor(() => expect(useProjectStore.getState().hydrationStatus).toBe("success"));
+  const { createProject, setProjectWorkspacePath, updateCanvas, moveCanvasToProject } = useProjectStore.getState();
+  const [{ projectId, canvasId }, target] = [createProject("from"), createProject("to")];
+  for (const id of [projectId, target.projectId]) setProjectWorkspacePath(id, `/${id}`);
+  const assetRef = { backend: "project-file", projectId, assetId: "a", relativePath: "a", revision: 1 } as const;
+  updateCanvas(projectId, canvasId, { nodes: [createCanvasNode("image", { x: 0, y: 0 }, { assetRef })] });
+  moveCanvasToProject(projectId, canvasId, target.projectId);
+  const watch = vi.fn(async () => ({ ok: true, value: true }));
+  const projectAssets = { watch, unwatch: watch, onChanged: () => () => undefined };
+  window.lumavane = { projectAssets } as unknown as LumavaneBridge;
+  const moved = openSession(target.projectId, canvasId);
+  expect(watch.mock.calls).toEqual([target.projectId, projectId].map((id) => [id, `/${id}`]));
+  moved?.close();
+  expect(watch).toHaveBeenCalledTimes(4);
+  delete window.lumavane;
 });
 
 test("a board that opens from afar shows its pictures, and those that come to it", async () => {

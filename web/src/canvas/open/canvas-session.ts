@@ -1,5 +1,6 @@
 import { registerStorageReferences } from "../../project/media/storage-references.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
+import type { Canvas } from "../../types/canvas.ts";
 import { type CanvasContent, contentOf } from "./board.ts";
 import { lendCanvas } from "./canvas-host.ts";
 import { withOwnMedia } from "./gestures/copy-media.ts";
@@ -15,6 +16,13 @@ export interface CanvasSession {
   readonly canvas: OpenCanvas;
   close(): void;
 }
+
+/** The projects whose folders hold its files. Those of a canvas that has moved stay where they were made. */
+const ownersOf = (projectId: string, { nodes }: Canvas): Set<string> =>
+  new Set([
+    projectId,
+    ...nodes.flatMap(({ metadata: { assetRef } }) => (assetRef?.backend === "project-file" ? assetRef.projectId : [])),
+  ]);
 
 /** Opens a stored canvas; nothing when the project has none of that id. */
 export function openSession(projectId: string, canvasId: string): CanvasSession | null {
@@ -35,7 +43,7 @@ export function openSession(projectId: string, canvasId: string): CanvasSession 
   canvas.board.settle(({ nodes }) => ({ nodes: markInterruptedGenerations(nodes, canvas.aborts.isRunning) }));
   const release = registerStorageReferences(`open-canvas:${canvasId}`, canvas.history.snapshots);
   const hidePictures = showFarPictures(canvas.board, canvas.camera, canvas.frames, canvas.media);
-  const unwatch = watchWorkspace(projectId, useProjectStore);
+  const unwatch = [...ownersOf(projectId, found.canvas)].map((id) => watchWorkspace(id, useProjectStore));
   const stopLettingGo = letGoFiles(canvas.board, projectId);
   const takeBack = lendCanvas(canvasId, { ...canvas, write: keeping.write });
   return {
@@ -43,7 +51,7 @@ export function openSession(projectId: string, canvasId: string): CanvasSession 
     close() {
       release();
       stopLettingGo();
-      unwatch();
+      for (const end of unwatch) end();
       hidePictures();
       keeping.stop();
       canvas.dispose();
