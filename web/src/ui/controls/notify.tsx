@@ -38,10 +38,11 @@ function idOf(key: string): string {
 /** Shows a short message above everything else. Can be called from stores. */
 export function notify(kind: NoticeKind, text: string, options: NoticeOptions = {}) {
   const seconds = options.duration ?? SECONDS[kind];
-  const { key } = options;
-  const forget = () => void (key && shown.delete(key));
+  // The same words once more take the place of the first: they would only pile up.
+  const { key = text } = options;
+  const forget = () => void shown.delete(key);
   toast(text, {
-    id: key && idOf(key),
+    id: idOf(key),
     onDismiss: forget,
     onAutoClose: forget,
     duration: seconds === 0 ? Number.POSITIVE_INFINITY : seconds * 1000,
