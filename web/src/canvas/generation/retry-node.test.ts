@@ -77,6 +77,23 @@ test("a text that breaks off is no text", async () => {
   expect(canvas.node("text").metadata).toMatchObject({ content: "", status: "error", errorDetails: "busy" });
 });
 
+test("what is written for the next one while a sound is made again stays", async () => {
+  const canvas = new TestCanvas();
+  canvas.add("sound", "audio", { prompt: "rain", audioVoice: "alloy", status: "error" });
+  let answer: (sound: string) => void = () => {};
+  canvas.answers = [
+    new Promise((resolve) => {
+      answer = resolve;
+    }),
+  ];
+  const retry = canvas.retry("sound");
+  await vi.waitFor(() => expect(canvas.asked).toHaveLength(1));
+  change(canvas, "sound", { prompt: "wind" });
+  answer("data:rain");
+  await retry;
+  expect(canvas.node("sound").metadata).toMatchObject({ prompt: "wind", audioVoice: "alloy", status: "success" });
+});
+
 test("a picture that was made of references alone is retried so", async () => {
   const canvas = new TestCanvas();
   canvas.add("cat", "image", { content: "data:cat" });

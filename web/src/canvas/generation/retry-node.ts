@@ -144,6 +144,13 @@ function recordOf(retry: Retry, payload: Payload): NodeMetadata {
   }
 }
 
+/** How the result was made. What the user has chosen or written since then is for the next one, and stays. */
+const withRecord = (now: NodeMetadata, before: NodeMetadata, record: NodeMetadata): NodeMetadata => {
+  const fields = Object.keys(record) as (keyof NodeMetadata)[];
+  const left = fields.filter((field) => now[field] === before[field]);
+  return { ...now, ...Object.fromEntries(left.map((field) => [field, record[field]])) };
+};
+
 /** Shows that the node, or its picture, is being made again. */
 const markWaiting = ({ host, node, itemId, plan }: Retry, record: NodeMetadata): void =>
   updateNode(host, node.id, (now) => ({
@@ -255,7 +262,7 @@ export async function retryNodeGeneration(
     }
     onStarted?.({ nodeId, taskIds: [] });
     const show = await makeAgain(retry, payload);
-    updateNode(host, nodeId, (now) => show({ ...now, metadata: { ...now.metadata, ...record } }));
+    updateNode(host, nodeId, (now) => show({ ...now, metadata: withRecord(now.metadata, node.metadata, record) }));
   } catch (error) {
     if (!controller.signal.aborted) fail(retry, errorText(host, error));
   } finally {

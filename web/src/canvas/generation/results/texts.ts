@@ -60,7 +60,7 @@ export async function generateTexts(run: Run, payload: Payload): Promise<void> {
   updateNode(host, nodeId, (node) => closeTexts(node, failure ?? host.t("canvas.projectPage.generationFailed")));
   // What was sent quotes the text before: the next revision is told from the start.
   if (isAnyDone && textToRevise(source)) {
-    updateNode(host, nodeId, (node) => ({ ...node, metadata: { ...node.metadata, composerContent: "" } }));
+    updateNode(host, nodeId, (node) => ({ ...node, metadata: { composerContent: "", ...node.metadata } }));
   }
   settleSource(run, isAnyDone ? undefined : failure);
 }
