@@ -153,6 +153,9 @@ test("only an edit makes a confirmed shot a draft, and undo brings a deleted sho
   await row(1).click();
   await page.getByRole("textbox", { name: "Mood" }).fill("calm");
   await page.getByText("0/3 composed").waitFor();
+  await row(2).click();
+  await page.keyboard.press("Control+z");
+  await page.getByText("1/3 composed").waitFor();
 });
 
 test("films keep the sounds of their shots when the script is expanded", async () => {

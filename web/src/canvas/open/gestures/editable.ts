@@ -1,5 +1,5 @@
 const KEEPS_KEYS =
-  "input,textarea,select,[contenteditable]:not([contenteditable=false]),[data-canvas-no-zoom],[data-canvas-shortcuts-ignore],[role=dialog],[role=alertdialog],[role=menu],[role=listbox]";
+  "input,textarea,select,[contenteditable]:not([contenteditable=false]),[data-canvas-no-zoom],[data-canvas-shortcuts-ignore],[role=dialog],[role=alertdialog],[role=menu],[role=listbox]:not([data-canvas-shortcuts])";
 /** A button that is switched off while it has the focus leaves that to the body: the keys stay with its dialog. */
 const OPEN_DIALOG = ":is([data-slot=dialog-content],[data-slot=confirm-dialog])[data-state=open]";
 
