@@ -1,4 +1,6 @@
 import { ImageOff, ImagePlus, LoaderCircle, X } from "lucide-react";
+import { useNodeRecords } from "../../canvas/script/use-canvas-nodes.ts";
+import { isAtWork } from "../../lib/script/node-picture.ts";
 import type { EntityRefSlot } from "../../types/script.ts";
 import { Button } from "../../ui/controls/button.tsx";
 import { cn } from "../../ui/controls/cn.ts";
@@ -12,6 +14,7 @@ import { FOCUS_RING } from "../../ui/controls/focus.ts";
 import { IconButton } from "../../ui/controls/icon-button.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { SlotPicture } from "../entities/entity-picture.tsx";
+import { FetchButton } from "../player/fetch-button.tsx";
 import { slotLabel } from "./slot-label.ts";
 
 const SOURCES = {
@@ -31,7 +34,9 @@ interface SlotCardProps {
 /** One reference image of a character, scene or prop, and the ways to another one. */
 export function SlotCard({ slot, onAction, onRemove }: SlotCardProps) {
   const { t } = useTranslation();
-  const { state, source } = slot;
+  const { source, failedNodeId = "" } = slot;
+  const failed = useNodeRecords([failedNodeId]).get(failedNodeId);
+  const state = failed && isAtWork(failed) ? "queued" : slot.state;
   const status = {
     ready: source ? t(SOURCES[source]) : "✓",
     queued: "…",
@@ -55,6 +60,7 @@ export function SlotCard({ slot, onAction, onRemove }: SlotCardProps) {
           {t("canvas.scriptAssets.previewGenerating")}
         </div>
       )}
+      <FetchButton node={failed} size="sm" />
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
           {state === "empty" ? (
