@@ -1,3 +1,4 @@
+import { isForRoom } from "../../lib/storage/no-room.ts";
 import { loadImageMeta, uploadImage } from "../../project/media/image-store.ts";
 import { uploadMedia } from "../../project/media/media-store.ts";
 import { type CanvasAssetTarget, storeCanvasImage, storeCanvasMedia } from "../../project/media/project-assets.ts";
@@ -22,9 +23,6 @@ type Places = [
   inPage: () => Promise<StoredMedia>,
 ];
 
-/** How the page's database tells that there is no room, for the whole of a file or for the last part of it. */
-const NO_ROOM = ["QuotaExceededError", "DataError", "UnknownError"];
-const isForRoom = (error: unknown) => error instanceof DOMException && NO_ROOM.includes(error.name);
 const UNSAVED = "result-unsaved";
 const RETRY_MS = 3_000;
 

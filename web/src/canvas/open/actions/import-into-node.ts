@@ -1,8 +1,7 @@
 import { isAtWork } from "../../../lib/script/node-picture.ts";
 import type { CanvasNode, NodeMetadata, Point } from "../../../types/canvas.ts";
 import { notify } from "../../../ui/controls/notify.tsx";
-import { translate } from "../../../ui/i18n/runtime.ts";
-import { importFilesAt, isDroppableMediaFile, storeMediaFile } from "../gestures/import-files.ts";
+import { importFailure, importFilesAt, isDroppableMediaFile, storeMediaFile } from "../gestures/import-files.ts";
 import { selectOnly } from "../gestures/selection.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 import { changeNode } from "./change-node.ts";
@@ -72,7 +71,7 @@ export async function importFilesIntoNode(
   const failed = results.find((result) => result.status === "rejected");
   if (!failed) return;
   console.error("[canvas] import failed:", failed.reason);
-  notify("error", translate("assets.importFailed"));
+  notify("error", importFailure(failed.reason, "assets.importFailed"));
 }
 
 /** Lets the user choose files for a node, or for nodes of their own. */

@@ -1,9 +1,11 @@
 import { customAlphabet } from "nanoid";
+import { isForRoom } from "../../../lib/storage/no-room.ts";
 import { storeCanvasImage, storeCanvasMedia, storeCanvasModelFile } from "../../../project/media/project-assets.ts";
 import { buildAudioMetadata, buildImageMetadata, buildVideoMetadata } from "../../../project/model/node-metadata.ts";
 import { fitSizeInBox } from "../../../project/model/node-size.ts";
 import { getNodeTypePreset, NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
 import type { CanvasNode, NodeMetadata, Point, Size } from "../../../types/canvas.ts";
+import { type MessageKey, translate } from "../../../ui/i18n/runtime.ts";
 import { measureImage } from "../../images/image-work.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 import { addInFreePlace } from "../view/free-place.ts";
@@ -68,6 +70,10 @@ async function importFileAt(canvas: OpenCanvas, file: File, at?: Point): Promise
   selectOnly(board, [id], type === "audio" ? null : id);
   return node;
 }
+
+/** Why a file wasn't taken, in the words for the user. */
+export const importFailure = (reason: unknown, otherwise: MessageKey): string =>
+  translate(isForRoom(reason) ? "canvas.projectPage.noRoom" : otherwise);
 
 /** Imports several files: from a point on each a little further down and right than the one before, or side by side. */
 export async function importFilesAt(

@@ -547,6 +547,7 @@ export const canvas: Texts<typeof zh> = {
     clipboardText: "Clipboard text",
     clipboardImageAdded: "Added image from clipboard",
     pasteFailed: "Paste failed. The clipboard content could not be read.",
+    noRoom: "There's no room left to save this. Free some disk space and try again.",
     clipboardTextAdded: "Added text from clipboard",
     noTextToSave: "No text to save",
     canvasText: "Canvas text",

@@ -537,6 +537,7 @@ export const canvas = {
     clipboardText: "剪贴板文本",
     clipboardImageAdded: "已添加剪贴板中的图片",
     pasteFailed: "粘贴失败，无法读取剪贴板内容。",
+    noRoom: "存储空间不足，无法保存。请释放磁盘空间后重试。",
     clipboardTextAdded: "已添加剪贴板中的文本",
     noTextToSave: "没有可保存的文本",
     canvasText: "画布文本",
