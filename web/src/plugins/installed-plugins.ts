@@ -37,15 +37,15 @@ export const updatePlugin = ({ url, official }: InstalledPlugin): Promise<Plugin
   installPluginFromUrl(url, { official, bustCache: true });
 
 /** Plug-ins that ship with the program change with it; any other starts from its stored source, without network. */
-const currentSource = ({ local, url, source }: InstalledPlugin): Promise<string> | string =>
+export const currentSource = async ({ local, url, source }: InstalledPlugin): Promise<string> =>
   local ? fetchPluginSource(withCacheBuster(url)) : source;
 
 const isOn = (id: string) => usePluginStore.getState().plugins.some((plugin) => plugin.id === id && plugin.enabled);
 
-export async function startPlugin(plugin: InstalledPlugin): Promise<void> {
-  const source = await currentSource(plugin);
+export async function startPlugin(plugin: InstalledPlugin, source = currentSource(plugin)): Promise<void> {
+  const code = await source;
   await whileStarting(plugin.id, async () => {
-    const manifest = await loadPluginModule(source);
+    const manifest = await loadPluginModule(code);
     // While it waited for its turn, the user may have switched it off.
     if (isOn(plugin.id)) activatePlugin(manifest);
   });

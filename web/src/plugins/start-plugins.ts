@@ -1,7 +1,7 @@
 import { useNodeTypeRegistryVersion } from "../project/model/node-registry.ts";
 import { notify } from "../ui/controls/notify.tsx";
 import { translate } from "../ui/i18n/runtime.ts";
-import { fetchPluginSource, recordOf, startPlugin, withCacheBuster } from "./installed-plugins.ts";
+import { currentSource, fetchPluginSource, recordOf, startPlugin, withCacheBuster } from "./installed-plugins.ts";
 import { loadPluginModule } from "./manifest.ts";
 import { usePluginStore } from "./plugin-store.ts";
 import { takeUnfinishedStarts } from "./start-marks.ts";
@@ -23,17 +23,19 @@ export async function registerBuiltinPlugins(): Promise<void> {
   const discover = async (path: string) => {
     try {
       const source = await fetchPluginSource(withCacheBuster(path));
-      const record = recordOf(await loadPluginModule(source));
-      // As it is by now: the user may have switched it in the meantime.
-      const { plugins, upsert } = usePluginStore.getState();
-      const known = plugins.find(({ id }) => id === record.id);
-      if (known && !known.local) return;
-      upsert({ ...record, url: path, source, enabled: known?.enabled ?? false, local: true });
+      return { ...recordOf(await loadPluginModule(source)), url: path, source };
     } catch (error) {
       console.error(`[plugin] Failed to discover local plugin: ${path}`, error);
+      return null;
     }
   };
-  await Promise.all((await readIndex()).map(discover));
+  // Each is put before the others: the list keeps the order of the index, whichever came first.
+  for (const found of (await Promise.all((await readIndex()).map(discover))).toReversed()) {
+    // As it is by now: the user may have switched it in the meantime.
+    const { plugins, upsert } = usePluginStore.getState();
+    const known = plugins.find(({ id }) => id === found?.id);
+    if (found && (!known || known.local)) upsert({ ...found, enabled: known?.enabled ?? false, local: true });
+  }
 }
 
 function switchOffWhatHung(): void {
@@ -57,19 +59,20 @@ export async function loadInstalledPlugins(): Promise<void> {
     await usePluginStore.persist.rehydrate();
     switchOffWhatHung();
     await registerBuiltinPlugins();
-    const start = async (plugin: Parameters<typeof startPlugin>[0]) => {
+    const sources = usePluginStore
+      .getState()
+      .plugins.filter(({ enabled }) => enabled)
+      .map((plugin) => ({ plugin, source: currentSource(plugin) }));
+    // Menus list their nodes in the order in which they start: it mustn't depend on whose file came first.
+    await Promise.allSettled(sources.map(({ source }) => source));
+    const start = async ({ plugin, source }: (typeof sources)[number]) => {
       try {
-        await startPlugin(plugin);
+        await startPlugin(plugin, source);
       } catch (error) {
         console.error(`[plugin] Failed to load: ${plugin.id}`, error);
       }
     };
-    await Promise.all(
-      usePluginStore
-        .getState()
-        .plugins.filter(({ enabled }) => enabled)
-        .map(start),
-    );
+    await Promise.all(sources.map(start));
   } finally {
     useNodeTypeRegistryVersion.setState({ isComplete: true });
   }
