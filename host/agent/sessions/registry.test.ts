@@ -160,6 +160,29 @@ test("a conversation that was summed up for the model stays whole for the page",
   await model.close();
 });
 
+test("a prompt that is too long for the model is refused alone, and not every one after it", async () => {
+  const refuse = { status: 400, message: "Your input exceeds the context window of this model" };
+  const model = await startModel({ say: "Hello." }, { refuse }, { refuse }, { say: "Yes." }, { say: "Still here." });
+  const home = await temporaryHome();
+  const session = { id: "" };
+  const ask = async (...prompts: string[]) => {
+    const { registry, sent } = startRegistry(home);
+    registry.setModelConfig(model.config);
+    session.id ||= (await registry.createSession({ scope: CANVAS })).sessionId;
+    await registry.openSession(session.id);
+    for (const prompt of prompts) await registry.prompt(session.id, prompt);
+    await registry.dispose();
+    return sent.filter(({ kind }) => kind === "session_compact_failed").length;
+  };
+  const told = () => JSON.stringify(model.requests.at(-1)?.body);
+  const isShort = () => told().length < 30_000 && told().includes("A novel: word");
+  expect(await ask("Hi", `A novel: ${"word ".repeat(100_000)}`, "Can you go on?")).toBe(1);
+  expect(isShort()).toBe(true);
+  expect(await ask("After a restart too?")).toBe(0);
+  expect(isShort()).toBe(true);
+  await model.close();
+});
+
 test("a conversation can be read again whatever its model called its tools with", async () => {
   const home = await temporaryHome();
   const calls = [null, [], "text", 5].map((args) => ({ name: "bash", args }));

@@ -4,6 +4,7 @@ import { UNNAMED_SESSION } from "#lib/agent/session.ts";
 import type { AgentPromptInput, Outcome } from "#lib/desktop/agent.ts";
 import { messageOf } from "../../channels.ts";
 import type { AgentKnowledge, AgentModel, DispatchPrompt, PromptController, SessionRuntimeItem } from "../types.ts";
+import { withoutRefusedPrompts } from "./refused-prompt.ts";
 import { type Running, type RuntimeOptions, staleSession, startRuntime } from "./running.ts";
 import { refreshStatus } from "./status.ts";
 import { createSessionToolSelection } from "./tool-selection.ts";
@@ -90,6 +91,8 @@ export function createTurns(options: TurnOptions) {
         const { text, images, files } = partsOf(input);
         // Stopped while it was on its way: it gets a run of its own, which ends before the model is asked.
         if (stopped.aborted) await session.waitForIdle();
+        const { state } = session.agent;
+        if (!session.isStreaming) state.messages = await withoutRefusedPrompts(state.messages);
         let begun = false;
         const unsubscribe = session.subscribe((event) => {
           if (event.type === "agent_start") {
