@@ -109,9 +109,12 @@ test("a canvas without a project moves to one and stays open there; deleting the
   const first = addCanvas();
   await choose("Move to project", "Posters");
   await expect.poll(path).toBe(`/canvas/${projectId}/${first}`);
+  await screen.getByRole("main").hover();
+  await expect.element(bar).toHaveAttribute("data-collapsed", "true");
 
   const shown = addCanvas();
   await show(shown);
+  await bar.hover();
   await screen.getByRole("button", { name: "Posters" }).click();
   await choose("Move to project", "Posters");
   await expect.poll(path).toBe(`/canvas/${projectId}/${shown}`);

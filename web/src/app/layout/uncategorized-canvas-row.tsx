@@ -44,6 +44,8 @@ export function UncategorizedCanvasRow({
 
   const moveTo = (projectId: string) => {
     useProjectStore.getState().moveCanvasToProject(HOME_PROJECT_ID, canvas.id, projectId);
+    // The menu goes with its row, and can't tell any more.
+    onMenuOpenChange(false);
     leave(canvasPath(projectId, canvas.id));
   };
   const remove = async () => {
