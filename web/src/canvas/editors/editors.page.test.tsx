@@ -226,3 +226,15 @@ test("a picture that can't be read ends with a notice and no node", async () => 
   await expect.element(page.getByText("Failed to read image")).toBeVisible();
   expect(pictures()).toHaveLength(1);
 });
+
+test("undo in an editor leaves alone what was typed beneath it", async () => {
+  await openCanvasWith({ width: 1000, height: 500 });
+  const field = document.body.appendChild(document.createElement("textarea"));
+  field.focus();
+  await userEvent.keyboard("a red house");
+  await button("Crop into a new node").click();
+  await expect.element(page.getByText("Crop size 760 x 380")).toBeVisible();
+  await userEvent.keyboard("{Control>}z{/Control}");
+  expect(field.value).toBe("a red house");
+  field.remove();
+});

@@ -95,6 +95,15 @@ export function listenToKeys(canvas: OpenCanvas): () => void {
     },
     { signal },
   );
+  // With the focus on no text field, the browser undoes in the one that was typed into last, also beneath a dialog.
+  addEventListener(
+    "beforeinput",
+    (event) => {
+      const isFocused = event.target instanceof Node && event.target.contains(document.activeElement);
+      if (event.inputType.startsWith("history") && !isFocused) event.preventDefault();
+    },
+    { signal, capture: true },
+  );
   let middleReleased = Number.NEGATIVE_INFINITY;
   addEventListener(
     "pointerup",
