@@ -20,5 +20,7 @@ export function EditorHost() {
   const Editor = editor && (OWN_EDITORS[editor.kind] ?? editors[editor.kind]);
   if (!Editor || !node) return null;
   const { nodeId, itemId } = editor;
-  return <Editor key={nodeId} node={node} itemId={itemId} onClose={() => board.set({ editor: null })} />;
+  // What ends late closes itself, and not what the user has opened since.
+  const close = () => board.set((now) => (now.editor === editor ? { editor: null } : {}));
+  return <Editor key={nodeId} node={node} itemId={itemId} onClose={close} />;
 }
