@@ -18,9 +18,13 @@ export const createSessionExtension =
     );
     pi.on("message_end", ({ message }) => {
       if (message.role !== "assistant") return;
-      // Some models call a tool with null or a list, and a file that holds such a call counts as spoilt.
-      for (const part of message.content)
-        if (part.type === "toolCall" && !fieldsOf(part.arguments)) part.arguments = {};
+      for (const part of message.content) {
+        if (part.type !== "toolCall") continue;
+        // Some models call a tool with null or a list, and a file that holds such a call counts as spoilt.
+        if (!fieldsOf(part.arguments)) part.arguments = {};
+        // Or by a name of their own making. Other services refuse a whole conversation for a dot in one.
+        part.name = part.name.replace(/[^\w-]/g, "_").slice(0, 64) || "unknown";
+      }
     });
     pi.on("session_before_compact", ({ type, reason, willRetry, preparation }) => {
       const { firstKeptEntryId, isSplitTurn, tokensBefore } = preparation;

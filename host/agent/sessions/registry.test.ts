@@ -183,14 +183,16 @@ test("a prompt that is too long for the model is refused alone, and not every on
   await model.close();
 });
 
-test("a conversation can be read again whatever its model called its tools with", async () => {
+test("a conversation can be read again, by other models too, whatever tools its model called with what", async () => {
   const home = await temporaryHome();
   const calls = [null, [], "text", 5].map((args) => ({ name: "bash", args }));
-  const model = await startModel({ calls }, { say: "Done." });
+  const unknown = { name: "default_api.look", args: {} };
+  const model = await startModel({ calls: [...calls, unknown] }, { say: "Done." });
   const { registry } = startRegistry(home);
   registry.setModelConfig(model.config);
   const { sessionId } = await registry.createSession({ scope: CANVAS });
   expect(await registry.prompt(sessionId, "Go")).toEqual({ ok: true });
+  expect(JSON.stringify(model.requests.at(-1)?.body)).toMatch(/"name":"default_api_look".*default_api_look not found/);
   await registry.dispose();
   const { sessions, unreadable } = await startRegistry(home).registry.listSessions(CANVAS);
   expect([sessions.length, unreadable]).toEqual([1, []]);
