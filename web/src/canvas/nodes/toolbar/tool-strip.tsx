@@ -82,7 +82,7 @@ export function ToolStrip({ tools, showLabels, children }: ToolStripProps) {
       <input
         type="range"
         aria-label={t("canvas.imageTools.preview")}
-        className="strip-scroll"
+        className={cn("strip-scroll", max === 0 && "invisible")}
         style={{ "--thumb": `${thumb}px` } as CSSProperties}
         min={0}
         max={Math.max(max, 1)}
