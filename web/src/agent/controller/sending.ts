@@ -105,7 +105,9 @@ export function createSending(options: SendingOptions) {
       }));
     }
     const { images, files: stored } = files;
-    deliver(target, canvasId, { text: withMentionedNodes(prompt, mentions), images, files: stored }, giveBack);
+    const { workspacePath } = canvasPlace(canvasId);
+    const input = { text: withMentionedNodes(prompt, mentions), images, files: stored };
+    deliver(target, canvasId, { ...input, ...(stored?.length && workspacePath && { workspacePath }) }, giveBack);
     return true;
   }
 

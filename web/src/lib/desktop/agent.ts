@@ -87,6 +87,8 @@ export type AgentPromptInput =
       /** Base64 without the prefix of a data address. */
       images?: { type: "image"; data: string; mimeType: string }[];
       files?: AgentProjectFile[];
+      /** Where the files lie. A conversation works on in the folder in which it was begun. */
+      workspacePath?: string;
       fileHandles?: string[];
     };
 
