@@ -83,6 +83,8 @@ export function StorageTab() {
 function Totals({ contentBytes, usage, quota }: StorageUsageReport) {
   const { t } = useTranslation();
   const share = quotaShare({ usage, quota });
+  // Pages without HTTPS know only what they keep themselves.
+  const isTold = quota > 0;
   return (
     <>
       <dl className="grid grid-cols-3 gap-3 max-sm:grid-cols-1">
@@ -92,26 +94,32 @@ function Totals({ contentBytes, usage, quota }: StorageUsageReport) {
           bytes={contentBytes}
           hint={t("config.localStorage.contentEstimate")}
         />
-        <Tile
-          icon={HardDrive}
-          label={t("config.localStorage.siteUsage")}
-          bytes={usage}
-          hint={t("config.localStorage.siteUsageHint")}
-        />
-        <Tile
-          icon={PieChart}
-          label={t("config.localStorage.quota")}
-          bytes={quota}
-          hint={t("config.localStorage.quotaHint")}
-        />
+        {isTold && (
+          <>
+            <Tile
+              icon={HardDrive}
+              label={t("config.localStorage.siteUsage")}
+              bytes={usage}
+              hint={t("config.localStorage.siteUsageHint")}
+            />
+            <Tile
+              icon={PieChart}
+              label={t("config.localStorage.quota")}
+              bytes={quota}
+              hint={t("config.localStorage.quotaHint")}
+            />
+          </>
+        )}
       </dl>
-      <div className="flex flex-col gap-1.5 text-xs">
-        <div className="flex justify-between">
-          <span className="text-muted-foreground">{t("config.localStorage.quotaProgress")}</span>
-          <span className="tabular-nums">{share.toFixed(2)}%</span>
+      {isTold && (
+        <div className="flex flex-col gap-1.5 text-xs">
+          <div className="flex justify-between">
+            <span className="text-muted-foreground">{t("config.localStorage.quotaProgress")}</span>
+            <span className="tabular-nums">{share.toFixed(2)}%</span>
+          </div>
+          <Progress value={share} label={t("config.localStorage.quotaProgress")} />
         </div>
-        <Progress value={share} label={t("config.localStorage.quotaProgress")} />
-      </div>
+      )}
     </>
   );
 }
