@@ -143,6 +143,32 @@ test("a result doesn't reach a past in which the node had not asked for it", () 
   expect(canvas.board.node("a")?.metadata.content).toBe("old");
 });
 
+test("a result whose node was undone away can be had again after other work, a copy of it is just gone", () => {
+  const canvas = open([node("a")]);
+  const add = (...nodes: CanvasNode[]) =>
+    canvas.history.step(() => canvas.board.edit((state) => ({ nodes: [...state.nodes, ...nodes] })));
+  const ids = () => canvas.board.getState().nodes.map(({ id }) => id);
+  const typedPrompt = { text: "a cat", sent: "a cat" };
+  add(node("made"));
+  canvas.happen("made", { typedPrompt, status: "loading" });
+  canvas.history.undo();
+  canvas.move("a", 1);
+  canvas.history.settleDeleted((nodes) =>
+    nodes.map((one) => ({ ...one, metadata: { ...one.metadata, status: "success", content: "cat" } })),
+  );
+  canvas.history.undo();
+  expect(ids()).toEqual(["a"]);
+  canvas.history.undo();
+  expect([ids(), canvas.board.node("made")?.metadata.content]).toEqual([["a", "made"], "cat"]);
+
+  add(node("copy", 9, { typedPrompt, content: "cat" }));
+  canvas.history.undo();
+  canvas.move("a", 2);
+  canvas.history.undo();
+  canvas.history.undo();
+  expect(ids()).toEqual(["a", "made"]);
+});
+
 test("nodes that a run adds stay when an earlier step is undone", () => {
   const canvas = open([node("a")]);
   canvas.move("a", 5);

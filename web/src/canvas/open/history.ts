@@ -1,6 +1,7 @@
 import type { CanvasNode } from "../../types/canvas.ts";
 import { type Board, type CanvasContent, contentOf, sameContent } from "./board.ts";
 import { rebaseContent } from "./rebase-content.ts";
+import { undoneResults } from "./undone-results.ts";
 
 export const COMMIT_DELAY = 180;
 export const HISTORY_LIMIT = 50;
@@ -49,10 +50,16 @@ export function createCanvasHistory(board: Board, options: HistoryOptions = {}):
     const { draggingNode, resizingNode } = board.getState();
     return draggingNode || resizingNode;
   };
+  /** Once nothing can redo them, results that an undo has taken away count as deleted: a step back has them. */
+  const deletedByUndo = (next: CanvasContent): CanvasContent[] => {
+    const [latest] = undone;
+    const results = latest ? undoneResults(latest, next) : [];
+    return results.length > 0 ? [{ ...committed, nodes: [...committed.nodes, ...results] }] : [];
+  };
   const keep = (next: CanvasContent) => {
     if (sameContent(next, committed)) return;
     // Somebody who thinks between two letters would soon have used up all steps.
-    if (!field || field !== lastField) done = [...done, committed].slice(-HISTORY_LIMIT);
+    if (!field || field !== lastField) done = [...done, ...deletedByUndo(next), committed].slice(-HISTORY_LIMIT);
     lastField = field;
     undone = [];
     committed = next;
