@@ -95,7 +95,7 @@ export function ChannelsTab() {
   return (
     <div className="flex flex-col gap-4">
       {isWaitedFor && <InlineNotice kind="warning">{t("workbench.configFirst")}</InlineNotice>}
-      <div className="flex items-start justify-between gap-4">
+      <div className="flex items-center justify-between gap-4">
         <p className="text-muted-foreground text-sm leading-relaxed">{t("config.channels.description")}</p>
         <DropdownMenu>
           <DropdownMenuTrigger asChild>
