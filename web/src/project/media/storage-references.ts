@@ -46,26 +46,43 @@ function keyNamedBy(text: string): string | undefined {
   return KEY_ALONE.test(text) ? text : undefined;
 }
 
-function collect(root: unknown, accept: (key: string) => boolean, keys: Set<string>): Set<string> {
+/** What nodes name. They are never changed in place, and a look at everything meets thousands of them. */
+const namedByNodes = new WeakMap<object, readonly string[]>();
+const isNode = (value: object): boolean => "metadata" in value && "position" in value && value.position !== undefined;
+
+function keysOfNode(node: object): readonly string[] {
+  const known = namedByNodes.get(node) ?? [...walk({ ...node, position: undefined }, new Set())];
+  namedByNodes.set(node, known);
+  return known;
+}
+
+function walk(root: unknown, keys: Set<string>): Set<string> {
   const seen = new Set<object>();
   const waiting: unknown[] = [root];
   while (waiting.length > 0) {
     const value = waiting.pop();
     if (typeof value !== "object" || value === null || ArrayBuffer.isView(value) || seen.has(value)) continue;
     seen.add(value);
-    if (value instanceof Map || value instanceof Set) for (const item of value.values()) waiting.push(item);
-    if ("storageKey" in value && typeof value.storageKey === "string" && accept(value.storageKey)) {
-      keys.add(value.storageKey);
+    if (isNode(value)) {
+      for (const key of keysOfNode(value)) keys.add(key);
+      continue;
     }
-    if (isProjectFile(value) && accept(projectFileKey(value))) keys.add(projectFileKey(value));
+    if (value instanceof Map || value instanceof Set) for (const item of value.values()) waiting.push(item);
+    if ("storageKey" in value && typeof value.storageKey === "string") keys.add(value.storageKey);
+    if (isProjectFile(value)) keys.add(projectFileKey(value));
     // What a result was made from, it names by the key alone. Without that it couldn't be made again.
     const named = "references" in value && Array.isArray(value.references) ? value.references : [];
     for (const text of named) {
       const key = typeof text === "string" && keyNamedBy(text);
-      if (key && accept(key)) keys.add(key);
+      if (key) keys.add(key);
     }
     for (const field of Object.values(value)) if (typeof field === "object") waiting.push(field);
   }
+  return keys;
+}
+
+function collect(root: unknown, accept: (key: string) => boolean, keys: Set<string>): Set<string> {
+  for (const key of walk(root, new Set())) if (accept(key)) keys.add(key);
   return keys;
 }
 
@@ -77,8 +94,7 @@ export const collectMediaStorageKeys = (value: unknown, keys = new Set<string>()
   collect(value, (key) => key.includes(":") && !isProjectFileKey(key), keys);
 
 /** With them. */
-export const collectEveryKey = (value: unknown, keys = new Set<string>()): Set<string> =>
-  collect(value, () => true, keys);
+export const collectEveryKey = (value: unknown, keys = new Set<string>()): Set<string> => walk(value, keys);
 
 export async function collectGenerationLogStorageKeys(keys = new Set<string>()): Promise<Set<string>> {
   for (const name of ["image_generation_logs", "video_generation_logs"] as const) {
