@@ -9,7 +9,7 @@ import { translate } from "../../ui/i18n/runtime.ts";
 import { audioMimeType } from "../config/audio-options.ts";
 import type { VideoResult } from "../scripts/script-answers.ts";
 import { RequestError } from "../shared/errors.ts";
-import { assertNoJsonBody, downloadResult, isLasting } from "../shared/media-answer.ts";
+import { assertNoJsonBody, downloadResult, isLasting, tellOfLink } from "../shared/media-answer.ts";
 
 const sourceOf = (video: VideoResult): Blob | string => {
   const source = "blob" in video ? video.blob : video.url;
@@ -79,7 +79,9 @@ export async function storeGeneratedImage(image: string, target?: CanvasAssetTar
       if (isGone) throw new RequestError(translate("common.imageReadFailed"));
       if (error instanceof RequestError) throw error;
       // It is paid for, and most addresses that nobody may read can still be shown.
-      return { url: image, storageKey: "", ...(await loadImageMeta(image)), bytes: 0, mimeType: "" };
+      const meta = await loadImageMeta(image);
+      if (meta) tellOfLink();
+      return { url: image, storageKey: "", ...meta, bytes: 0, mimeType: "" };
     }
   }
   return store(
@@ -109,6 +111,7 @@ export async function storeGeneratedVideo(video: VideoResult, target?: CanvasAss
   } catch (error) {
     // The film is there and paid for: its address is better than nothing.
     if (source instanceof Blob) throw error;
+    tellOfLink();
     return { url: source, storageKey: "", bytes: 0, mimeType: video.mimeType || "video/mp4" };
   }
 }

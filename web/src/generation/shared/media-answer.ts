@@ -1,5 +1,6 @@
 import { DownloadStatusError, downloadRemoteMedia } from "../../project/media/remote-download.ts";
 import type { RemoteTaskRunContext } from "../../types/remote-task.ts";
+import { notify } from "../../ui/controls/notify.tsx";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { audioMimeType } from "../config/audio-options.ts";
 import { extractProviderMessage, RequestError } from "./errors.ts";
@@ -31,6 +32,10 @@ export async function downloadResult(address: string, signal?: AbortSignal): Pro
   }
   return downloadRemoteMedia(address, signal);
 }
+
+/** What is shown from where its service keeps it may be gone tomorrow. */
+export const tellOfLink = (): void =>
+  notify("warning", translate("canvas.generation.linked"), { key: "result-linked", duration: 15 });
 
 /** The answer of a speech service as sound, typed by the format that was asked for when it names no better one. */
 export async function readAudioAnswer(blob: Blob, format: string): Promise<Blob> {

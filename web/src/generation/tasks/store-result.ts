@@ -10,7 +10,7 @@ import { translate } from "../../ui/i18n/runtime.ts";
 import type { GenerationResult } from "../adapters/contract.ts";
 import { audioMimeType } from "../config/audio-options.ts";
 import { RequestError } from "../shared/errors.ts";
-import { assertNoJsonBody } from "../shared/media-answer.ts";
+import { assertNoJsonBody, tellOfLink } from "../shared/media-answer.ts";
 import { isNetworkFailure, isRetryableStatus, messageOf, TemporaryDeliveryError } from "./errors.ts";
 import type { StoreTaskResult, TaskOutput, TaskPlace } from "./services.ts";
 
@@ -106,6 +106,7 @@ async function readOrShow(
     if (!meta) throw error;
     return read(task, result, context).catch((again: unknown) => {
       if (signal.aborted || !isNetworkFailure(again)) throw again;
+      tellOfLink();
       return { url: source, storageKey: "", bytes: 0, mimeType, ...meta };
     });
   }

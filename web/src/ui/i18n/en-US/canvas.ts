@@ -755,6 +755,7 @@ export const canvas: Texts<typeof zh> = {
   },
   generation: {
     interrupted: "Generation was interrupted by a page refresh. Generate again.",
+    linked: "This result can't be saved here, only its link. Download it before the link expires.",
     unsaved:
       "Your generated result has arrived but isn't saved yet. Retrying… Check your disk space and keep this window open.",
     front: "front view",

@@ -741,6 +741,7 @@ export const canvas = {
   },
   generation: {
     interrupted: "页面刷新后生成已中断，请重新生成。",
+    linked: "生成结果无法保存到这里，只保留了链接。请在链接失效前下载。",
     unsaved: "生成结果已经收到，但还没能保存，正在重试。请检查磁盘空间，先不要关闭窗口。",
     front: "正面视角",
     rotateRight: "向右旋转 {{angle}} 度",
