@@ -52,8 +52,7 @@ export function createCanvasHistory(board: Board, options: HistoryOptions = {}):
   };
   /** Once nothing can redo them, results that an undo has taken away count as deleted: a step back has them. */
   const deletedByUndo = (next: CanvasContent): CanvasContent[] => {
-    const [latest] = undone;
-    const results = latest ? undoneResults(latest, next) : [];
+    const results = undone.length > 0 ? undoneResults(undone, next) : [];
     return results.length > 0 ? [{ ...committed, nodes: [...committed.nodes, ...results] }] : [];
   };
   const keep = (next: CanvasContent) => {
