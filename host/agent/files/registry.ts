@@ -10,6 +10,8 @@ import type { SessionFiles, ViewedPicture } from "../canvas/tools/files.ts";
 import { mimeTypeOf } from "./mime-types.ts";
 import { viewPicture } from "./pictures.ts";
 
+/** Files of a folder that are looked at together: one by one, a large collection of photographs takes a minute. */
+const AT_ONCE = 100;
 const OVERSIZED_BYTES = 5 * 2 ** 20;
 
 interface Entry extends AgentFileDescriptor {
@@ -57,6 +59,15 @@ export function createFileRegistry(root: string): FileRegistry {
     return file;
   }
 
+  /** What a folder lists needs no other look at where it leads: that follows when it is read. */
+  async function describe(sourcePath: string): Promise<AgentFileDescriptor | undefined> {
+    const name = basename(sourcePath);
+    const kind = attachmentKindOf(name);
+    const found = kind && (await stat(sourcePath).catch(() => undefined));
+    if (!found) return undefined;
+    return { handle: randomUUID(), name, kind, mimeType: mimeTypeOf(kind, name), size: found.size, sourcePath };
+  }
+
   function entryOf(handle: string): Entry {
     const entry = entries.get(handle);
     if (!entry) throw new Error("附件句柄不存在或已过期");
@@ -101,13 +112,12 @@ export function createFileRegistry(root: string): FileRegistry {
     listFolder: (folder, recursive, signal): Promise<AgentFolderReply> =>
       answered(async () => {
         const files: AgentFileDescriptor[] = [];
-        for await (const sourcePath of filesIn((await resolve(folder, "folder")).path, recursive)) {
-          // A whole home folder takes minutes, and a run that is stopped waits for its tools.
+        for await (const names of filesIn((await resolve(folder, "folder")).path, recursive)) {
+          // A whole home folder takes long, and a run that is stopped waits for its tools.
           signal?.throwIfAborted();
-          const name = basename(sourcePath);
-          const kind = attachmentKindOf(name);
-          if (kind) files.push(await registerOne({ name, mimeType: mimeTypeOf(kind, name), size: 0, sourcePath }));
+          files.push(...(await Promise.all(names.map(describe))).filter((file) => file !== undefined));
         }
+        for (const file of files) entries.set(file.handle, file);
         return { ok: true, files };
       }),
 
@@ -140,11 +150,18 @@ const answered = async <T>(answer: () => Promise<T>): Promise<T | { ok: false; e
   }
 };
 
-/** As the folders list them, each sub-folder where it stands. Links are left out. */
-async function* filesIn(folder: string, recursive: boolean): AsyncGenerator<string> {
+/** As the folders list them, some at a time, each sub-folder where it stands. Links are left out. */
+async function* filesIn(folder: string, recursive: boolean): AsyncGenerator<string[]> {
+  let files: string[] = [];
   for (const entry of await readdir(folder, { withFileTypes: true })) {
     const path = join(folder, entry.name);
-    if (entry.isFile()) yield path;
-    else if (recursive && entry.isDirectory()) yield* filesIn(path, true);
+    const isFolder = recursive && entry.isDirectory();
+    if (entry.isFile()) files.push(path);
+    if (isFolder || files.length === AT_ONCE) {
+      yield files;
+      files = [];
+    }
+    if (isFolder) yield* filesIn(path, true);
   }
+  yield files;
 }
