@@ -36,7 +36,7 @@ export function forwardEvents(session: AgentSession, push: (event: { type: strin
     queueMicrotask(() => {
       const entry = session.sessionManager.getLeafEntry();
       if (entry && tellsOf(event, entry)) {
-        push({ type: "entry_appended", entry: withoutPictures(entry) } as { type: string });
+        push({ type: "entry_appended", entry: asShown(entry) } as { type: string });
       }
     });
   });
@@ -52,20 +52,24 @@ function tellsOf(event: AgentSessionEvent, entry: SessionEntry): boolean {
   return entry.type === "compaction" && entry.summary === event.result?.summary;
 }
 
+/** A tool's result may have megabytes. It goes out when the tool ends and when it is stored, not with all that follows. */
 function forPage(event: AgentSessionEvent): { type: string } {
+  const { type } = event;
+  if (type === "turn_end") return { type };
+  if ((type === "message_start" || type === "message_end") && event.message.role === "toolResult") {
+    return { type, message: { role: event.message.role } } as { type: string };
+  }
   // Of a whole run only the last answer is read, for its token counts.
-  const shown =
-    event.type === "agent_end"
-      ? { ...event, messages: event.messages.filter(({ role }) => role === "assistant").slice(-1) }
-      : event;
-  return withoutPictures(shown);
+  if (type !== "agent_end") return asShown(event);
+  return asShown({ ...event, messages: event.messages.filter(({ role }) => role === "assistant").slice(-1) });
 }
 
-/** The same value with empty pictures: they are for the model, the page shows its own. */
-export function withoutPictures<T>(value: T): T {
-  if (Array.isArray(value)) return value.map(withoutPictures) as T;
+/** The same value with empty pictures, which the page has itself, and without what tools note beside their results. */
+export function asShown<T>(value: T): T {
+  if (Array.isArray(value)) return value.map(asShown) as T;
   const fields = fieldsOf(value);
   if (!fields || Object.getPrototypeOf(fields) !== Object.prototype) return value;
   if (fields.type === "image" && isText(fields.data) && isText(fields.mimeType)) return { ...fields, data: "" } as T;
-  return Object.fromEntries(Object.entries(fields).map(([name, field]) => [name, withoutPictures(field)])) as T;
+  const shown = Object.entries(fields).filter(([name]) => name !== "details" || !Array.isArray(fields.content));
+  return Object.fromEntries(shown.map(([name, field]) => [name, asShown(field)])) as T;
 }

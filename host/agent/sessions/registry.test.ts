@@ -1,7 +1,8 @@
 import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { AgentSessionEntry } from "#lib/desktop/agent.ts";
+import { defineTool, fields } from "../canvas/tools/tool.ts";
 import { CANVAS, startModel, startRegistry, temporaryHome } from "./test-agent.ts";
 
 type Event = { type: string; message?: { role: string; content: { text?: string }[] }; entry?: { message?: unknown } };
@@ -100,6 +101,24 @@ test("a long answer reaches the page twenty times a second, and whole before wha
   expect(updates.length).toBeLessThan(20 * seconds + 2);
   expect(updates.every((update) => !("assistantMessageEvent" in update))).toBe(true);
   expect(updates.at(-1)?.message?.content[0]?.text).toMatch(/ 499 $/);
+  await registry.dispose();
+  await model.close();
+});
+
+test("a large result of a tool reaches the page when it ends and when it is stored, and not five times more", async () => {
+  const result = "x".repeat(100_000);
+  const look = { name: "look", label: "Look", description: "Looks", promptSnippet: "Looks", parameters: fields({}) };
+  const canvas = { waitStatus: vi.fn(), tools: () => [defineTool({ ...look, run: () => result })] };
+  const model = await startModel({ calls: [{ name: "look", args: {} }] }, { say: "Seen." });
+  const { registry, sent } = startRegistry(await temporaryHome(), { canvas });
+  registry.setModelConfig(model.config);
+  const { sessionId } = await registry.createSession({ scope: CANVAS });
+  await registry.prompt(sessionId, "Look");
+  const large = sent.map(({ payload }) => JSON.stringify(payload)).filter((text) => text.length > result.length);
+  expect(large.map((text) => [JSON.parse(text).type, Math.round(text.length / result.length)])).toEqual([
+    ["tool_execution_end", 1],
+    ["entry_appended", 1],
+  ]);
   await registry.dispose();
   await model.close();
 });

@@ -11,7 +11,7 @@ import type {
 } from "#lib/desktop/agent.ts";
 import { messageOf } from "../../channels.ts";
 import type { SessionRuntimeItem } from "../types.ts";
-import { withoutPictures } from "./forwarding.ts";
+import { asShown } from "./forwarding.ts";
 import { importLegacySessions } from "./legacy-import.ts";
 import { newestFirst, SessionFiles, type StoredSession, type UnreadableFile, unknownSession } from "./session-files.ts";
 import { createTurns, type TurnOptions } from "./turns.ts";
@@ -115,7 +115,7 @@ export function createSessionRegistry({ migrationMarker, ...options }: RegistryO
     running,
   }: Pick<SessionRuntimeItem, "file" | "running">): Promise<AgentSessionEntry[]> {
     const branch = running?.session.sessionManager.getBranch() ?? (await files.readBranch(file));
-    return branch.map((entry) => toSessionEntry(withoutPictures(entry))).filter((entry) => !!entry);
+    return branch.map((entry) => toSessionEntry(asShown(entry))).filter((entry) => !!entry);
   }
 
   function live(sessionId: string): SessionRuntimeItem {

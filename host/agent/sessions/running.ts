@@ -3,7 +3,7 @@ import { toSessionEntry } from "#lib/agent/entries.ts";
 import { sessionStatusFromAgentEvent } from "#lib/agent/envelope.ts";
 import type { AgentModelConfig } from "#lib/desktop/agent.ts";
 import type { CreateRuntime, ResolveModel, SendEnvelope, SessionRuntimeItem } from "../types.ts";
-import { forwardEvents, withoutPictures } from "./forwarding.ts";
+import { asShown, forwardEvents } from "./forwarding.ts";
 import { SCOPE_ENTRY } from "./session-files.ts";
 import { refreshStatus } from "./status.ts";
 import { restoreWorkspaceCwd } from "./working-folder.ts";
@@ -77,7 +77,7 @@ function followReplacements(runtime: AgentSessionRuntime, item: SessionRuntimeIt
     attach(runtime, item, options);
     refreshStatus(item);
     session.sessionManager.appendCustomEntry(SCOPE_ENTRY, item.state.scope);
-    const entries = session.sessionManager.getBranch().map((entry) => toSessionEntry(withoutPictures(entry)));
+    const entries = session.sessionManager.getBranch().map((entry) => toSessionEntry(asShown(entry)));
     options.send({
       sessionId: session.sessionId,
       kind: "agent",
