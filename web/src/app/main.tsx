@@ -34,6 +34,7 @@ function start(container: HTMLElement): void {
 }
 
 function waitForOtherTab(container: HTMLElement): void {
+  document.title = translate("pageError.elsewhereTitle");
   createRoot(container).render(
     <MessagePage
       title={translate("pageError.elsewhereTitle")}

@@ -4,6 +4,7 @@ import { RemoteTaskLifecycle } from "../../generation/tasks/remote-task-lifecycl
 import { Questions } from "../../ui/controls/confirm.tsx";
 import { Notices } from "../../ui/controls/notify.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
+import { HAS_DESKTOP_BRIDGE } from "../../ui/shared/bridge.ts";
 import { applyTheme } from "../../ui/theme/apply-theme.ts";
 import { useThemeStore } from "../../ui/theme/theme-store.ts";
 import { useRootEffects } from "./root-effects.ts";
@@ -18,8 +19,8 @@ export function RootProviders({ children }: { children: ReactNode }) {
   useEffect(() => applyTheme(theme), [theme]);
   useEffect(() => {
     document.documentElement.lang = language;
-    // A blank that keeps the title bar empty: without a title it shows the page's address.
-    document.title = "\u200b";
+    // Without a title the address is shown: a browser's tab needs it, the program's title bar stays empty by a blank.
+    document.title = HAS_DESKTOP_BRIDGE ? "\u200b" : "";
     document.querySelector('meta[name="description"]')?.setAttribute("content", t("meta.description"));
   }, [language, t]);
   useRootEffects();
