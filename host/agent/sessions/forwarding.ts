@@ -52,9 +52,9 @@ function tellsOf(event: AgentSessionEvent, entry: SessionEntry): boolean {
   return entry.type === "compaction" && entry.summary === event.result?.summary;
 }
 
-/** A tool's result may have megabytes. It goes out when the tool ends and when it is stored, not with all that follows. */
 function forPage(event: AgentSessionEvent): { type: string } {
   const { type } = event;
+  // A tool's result goes out when the tool ends and when it is stored, not with all that follows.
   if (type === "turn_end") return { type };
   if ((type === "message_start" || type === "message_end") && event.message.role === "toolResult") {
     return { type, message: { role: event.message.role } } as { type: string };
@@ -64,12 +64,25 @@ function forPage(event: AgentSessionEvent): { type: string } {
   return asShown({ ...event, messages: event.messages.filter(({ role }) => role === "assistant").slice(-1) });
 }
 
-/** The same value with empty pictures, which the page has itself, and without what tools note beside their results. */
+/** The same value with what the panel shows of it: without pictures, which the page has itself, and with short results. */
 export function asShown<T>(value: T): T {
   if (Array.isArray(value)) return value.map(asShown) as T;
   const fields = fieldsOf(value);
   if (!fields || Object.getPrototypeOf(fields) !== Object.prototype) return value;
   if (fields.type === "image" && isText(fields.data) && isText(fields.mimeType)) return { ...fields, data: "" } as T;
-  const shown = Object.entries(fields).filter(([name]) => name !== "details" || !Array.isArray(fields.content));
+  const isResult = Array.isArray(fields.content) && (fields.role === "toolResult" || "details" in fields);
+  const shown = Object.entries(isResult ? shortResult(fields) : fields);
   return Object.fromEntries(shown.map(([name, field]) => [name, asShown(field)])) as T;
+}
+
+/** A conversation may hold hundreds of looks at a large canvas, with megabytes each. */
+const LONGEST_RESULT = 30_000;
+
+function shortResult({ details: _, content, ...fields }: Record<string, unknown>): object {
+  const shorten = (part: unknown) => {
+    const { text } = fieldsOf(part) ?? {};
+    const isLong = isText(text) && text.length > LONGEST_RESULT;
+    return isLong ? { ...fieldsOf(part), text: `${text.slice(0, LONGEST_RESULT)}…` } : part;
+  };
+  return { ...fields, content: (content as unknown[]).map(shorten) };
 }

@@ -105,20 +105,20 @@ test("a long answer reaches the page twenty times a second, and whole before wha
   await model.close();
 });
 
-test("a large result of a tool reaches the page when it ends and when it is stored, and not five times more", async () => {
-  const result = "x".repeat(100_000);
+test("of a tool's very long result the page gets the beginning, the model all of it", async () => {
+  const result = `Seen: ${"x".repeat(1_000_000)}`;
   const look = { name: "look", label: "Look", description: "Looks", promptSnippet: "Looks", parameters: fields({}) };
   const canvas = { waitStatus: vi.fn(), tools: () => [defineTool({ ...look, run: () => result })] };
-  const model = await startModel({ calls: [{ name: "look", args: {} }] }, { say: "Seen." });
+  const model = await startModel({ calls: [{ name: "look", args: {} }] }, { say: "I see." });
   const { registry, sent } = startRegistry(await temporaryHome(), { canvas });
   registry.setModelConfig(model.config);
   const { sessionId } = await registry.createSession({ scope: CANVAS });
   await registry.prompt(sessionId, "Look");
-  const large = sent.map(({ payload }) => JSON.stringify(payload)).filter((text) => text.length > result.length);
-  expect(large.map((text) => [JSON.parse(text).type, Math.round(text.length / result.length)])).toEqual([
-    ["tool_execution_end", 1],
-    ["entry_appended", 1],
-  ]);
+  expect(JSON.stringify(model.requests.at(-1)?.body)).toContain(result);
+  const { entries } = await registry.openSession(sessionId);
+  for (const told of [sent, entries].map((one) => JSON.stringify(one))) {
+    expect([told.includes("Seen: xxx"), told.length < 100_000]).toEqual([true, true]);
+  }
   await registry.dispose();
   await model.close();
 });

@@ -63,12 +63,9 @@ function ToolDetail({ item, rows, rest }: { item: ToolItem } & ReturnType<typeof
   );
 }
 
-/** A large canvas is described in megabytes: to lay them out holds the whole page for seconds. */
-const MOST_SHOWN = 30_000;
-
 const Block = ({ title, text }: { title: string; text: string }) => (
   <section>
     <h4 className="mb-1 text-muted-foreground">{title}</h4>
-    <FadingBox className={MONO}>{text.length > MOST_SHOWN ? `${text.slice(0, MOST_SHOWN)}…` : text}</FadingBox>
+    <FadingBox className={MONO}>{text}</FadingBox>
   </section>
 );
