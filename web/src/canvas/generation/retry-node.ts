@@ -243,8 +243,9 @@ export async function retryNodeGeneration(
   const item = mode === "image" ? (itemId ?? primaryImageId ?? images?.[0]?.id) : undefined;
   // Each picture is retried by itself: one doesn't replace the other.
   const place = item ?? nodeId;
-  // The second press of a double click would order another one, and give up the first.
-  if (host.aborts.entries().some(({ targetNodeId }) => targetNodeId === place)) return;
+  // Pressed twice, or just after "Generate", it would order another one, and hide the first.
+  const begun = new Set(host.aborts.entries().map(({ targetNodeId }) => targetNodeId));
+  if (begun.has(place) || (node.metadata.status === "error" && begun.has(nodeId))) return;
   const controller = host.aborts.register(place, nodeId);
   const retry: Retry = {
     ...{ host, services, node, source, mode, config, plan, controller, onStarted, wording },
