@@ -313,7 +313,7 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
     /** The watcher stays when its listeners go; only `unwatch` and `close` end it. */
     watch: (projectId: string, workspacePath: string, listener: Listener): Promise<() => void> =>
       turns.run(projectId, async () => {
-        const workspace = await queues.current(workspacePath);
+        const { path: workspace } = await queues.place(workspacePath);
         await mkdir(join(workspace, ASSETS_ROOT), { recursive: true });
         if (watched.get(projectId)?.workspace !== workspace) stopWatching(projectId);
         const entry = watched.get(projectId) ?? startWatching(projectId, workspace);

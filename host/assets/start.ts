@@ -15,6 +15,7 @@ export async function startAssets({ door, folders, windows }: HostContext): Prom
   const projectFiles = createProjectAssetStore();
   const library = createLibraryAssetStore({ root: folders.library });
   const { recipients } = windows;
+  workspaceQueues.renewBelow(folders.workspaces);
   const removers = [
     windows.onPageLeft(() => workspaceQueues.forgetMoves()),
     registerProjectWorkspaceIpc(door, folders.workspaces),

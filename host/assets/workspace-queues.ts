@@ -1,5 +1,7 @@
-import { realpath, stat } from "node:fs/promises";
+import { mkdir, realpath, stat } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import { SerialQueues } from "#lib/serial-queues.ts";
+import { isMissingError, withinRoot } from "./files.ts";
 
 /** Where the requests that name a folder are carried out. Requests keep theirs, so a move reaches those in line. */
 export interface Place {
@@ -15,12 +17,36 @@ export class WorkspaceQueues {
   /** Looking up a folder takes time; whoever comes first must still be first in the queue. */
   #arrivals = new SerialQueues();
   #places = new Map<string, Place>();
+  /** Where the program makes the folders of projects by itself. */
+  #ownRoot: string | undefined;
   /** Counts the documents that asked: a new one names the folders that its projects know. */
   #document = 0;
 
   /** For a request that takes its turn later: the folder may move until then. */
   place(workspacePath: string): Promise<Place> {
-    return this.#arrivals.run(workspacePath, () => this.#locate(workspacePath));
+    return this.#arrivals.run(workspacePath, async () => {
+      try {
+        return await this.#locate(workspacePath);
+      } catch (error) {
+        if (!isMissingError(error) || !(await this.#isOwn(workspacePath))) throw error;
+        await mkdir(workspacePath, { recursive: true });
+        return this.#locate(workspacePath);
+      }
+    });
+  }
+
+  /**
+   * Folders below this one are made again when the user has deleted them: their projects could take no file any more.
+   * Others may lie on a disk that comes back.
+   */
+  renewBelow(root: string): void {
+    this.#ownRoot = root;
+  }
+
+  async #isOwn(workspacePath: string): Promise<boolean> {
+    if (this.#ownRoot === undefined) return false;
+    const parent = await realpath(dirname(this.#ownRoot)).catch(() => "");
+    return parent !== "" && withinRoot(join(parent, basename(this.#ownRoot)), workspacePath);
   }
 
   async run<T>(workspace: string | Place, task: (workspace: string) => Promise<T>): Promise<T> {

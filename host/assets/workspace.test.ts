@@ -170,3 +170,15 @@ test("a new document knows nothing of moves: what it names is meant", async () =
     expect(await readFile(join(source, ref.relativePath), "utf8")).toMatch(/^[bc]\.png$/);
   }
 });
+
+test("a project whose folder was deleted takes files again, but only in the program's own folder", async () => {
+  const { home, queues, source, write, move } = await setUp();
+  const moved = await move(join(home, "disk", "film"));
+  queues.forgetMoves();
+  queues.renewBelow(join(home, "own"));
+  const own = await ensureWorkspaceDir(join(home, "own"), "p", "Film");
+  for (const folder of [source, moved, join(home, "own")]) await rm(folder, { recursive: true });
+  expect((await write(own, "a.png")).ref.relativePath).toMatch(/a--/);
+  // A disk that isn't there now may come back.
+  for (const folder of [source, moved]) await expect(write(folder, "a.png")).rejects.toThrow("ENOENT");
+});
