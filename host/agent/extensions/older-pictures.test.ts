@@ -23,6 +23,8 @@ test.each([
   // What is being worked on goes along, whatever it weighs.
   ["t9 u99 t9", "t u99 t9"],
   ["u99 t1 u", "u t1 u"],
+  ["u1 t99 u", "u t9 u"],
+  ["u4444 u", "u44 u"],
 ])("of the pictures in %j these are sent: %j", (said, sent) => {
   const messages = said.split(" ").map(message);
   const left = withoutOldPictures(messages as never, 10) as unknown as Said[];

@@ -11,31 +11,31 @@ const blocksOf = (message: Message): readonly unknown[] => {
   const content = fieldsOf(message)?.content;
   return Array.isArray(content) ? content : [];
 };
-const weightOf = (message: Message): number =>
-  blocksOf(message).reduce<number>((sum, block) => {
-    const { type, data } = fieldsOf(block) ?? {};
-    return type === "image" && isText(data) ? sum + data.length : sum;
-  }, 0);
+const weightOf = (block: unknown): number => {
+  const { type, data } = fieldsOf(block) ?? {};
+  return type === "image" && isText(data) ? data.length : 0;
+};
 
 /**
  * The oldest pictures go first, several at a time: what stands before the others then stays the same from request to
- * request, and so in the service's cache. The prompt's own and the newest are what the model works on.
+ * request, and so in the service's cache. Those of the prompt, and what was looked at last for it, are being worked on.
  */
 export function withoutOldPictures(messages: readonly Message[], room: number): Message[] {
   const step = room / 4;
-  const total = messages.reduce((sum, message) => sum + weightOf(message), 0);
+  const total = messages.flatMap(blocksOf).reduce<number>((sum, block) => sum + weightOf(block), 0);
   const excess = Math.ceil(Math.max(0, total - room) / step) * step;
-  const kept = [messages.findLastIndex(({ role }) => role === "user"), messages.findLastIndex(weightOf)];
+  if (excess === 0) return [...messages];
+  const prompt = messages.findLastIndex(({ role }) => role === "user");
+  const latest = messages.findLastIndex((message) => blocksOf(message).some(weightOf));
   let passed = 0;
   return messages.map((message, index) => {
-    const weight = weightOf(message);
-    const isOld = weight > 0 && passed < excess && !kept.includes(index);
-    passed += weight;
-    if (!isOld) return message;
-    const content = blocksOf(message).map((block) =>
-      fieldsOf(block)?.type === "image" ? { type: "text", text: LEFT_OUT } : block,
-    );
-    return { ...message, content } as Message;
+    const isInUse = index === prompt || (index === latest && latest > prompt);
+    const content = blocksOf(message).map((block) => {
+      const isOld = weightOf(block) > 0 && passed < excess && !isInUse;
+      passed += weightOf(block);
+      return isOld ? { type: "text", text: LEFT_OUT } : block;
+    });
+    return content.length > 0 ? ({ ...message, content } as Message) : message;
   });
 }
 
