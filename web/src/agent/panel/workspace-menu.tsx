@@ -1,5 +1,6 @@
 import { ChevronDown, Copy, FolderInput, FolderOpen } from "lucide-react";
 import { useState } from "react";
+import { recordedWorkspace } from "../../project/media/project-files.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { buttonClass } from "../../ui/controls/button.tsx";
 import { cn } from "../../ui/controls/cn.ts";
@@ -16,21 +17,27 @@ import { copyText } from "../../ui/shared/copy-text.ts";
 const NOTICE = { key: "workspace-relocate" };
 
 /** Moves the files of a project into a folder that the user chooses. One without a folder just takes it. */
-async function changeFolder(projectId: string, sourcePath: string | undefined): Promise<void> {
+async function changeFolder(projectId: string): Promise<void> {
   const bridge = window.lumavane;
   const targetPath = await bridge?.skills.pickFolder();
+  // It may have got its first folder, and files in it, while the user was choosing.
+  const sourcePath = recordedWorkspace(projectId);
   if (!bridge || !targetPath || targetPath === sourcePath) return;
   const { setProjectWorkspacePath } = useProjectStore.getState();
-  if (!sourcePath) return setProjectWorkspacePath(projectId, targetPath);
-  notify("loading", translate("agent.workspace.relocating"), { ...NOTICE, duration: 0 });
-  const failed = { ok: false as const, error: "" };
-  const reply = await bridge.projectAssets
-    .relocateWorkspace({ projectId, sourcePath, targetPath })
-    .catch((error) => ({ ...failed, error: error instanceof Error ? error.message : "" }));
-  if (!reply.ok) {
-    notify("error", reply.error || translate("agent.workspace.relocateFailed"), { ...NOTICE, duration: 6 });
-    return;
+  const tellFailure = (error: string) =>
+    notify("error", error || translate("agent.workspace.relocateFailed"), { ...NOTICE, duration: 6 });
+  const relocate = (from: string) =>
+    bridge.projectAssets
+      .relocateWorkspace({ projectId, sourcePath: from, targetPath })
+      .catch((error) => ({ ok: false as const, error: error instanceof Error ? error.message : "" }));
+  if (!sourcePath) {
+    // Another project's folder would take none of this one's files, and couldn't be left again: the host looks.
+    const reply = await relocate(targetPath);
+    return reply.ok ? setProjectWorkspacePath(projectId, reply.path) : tellFailure(reply.error);
   }
+  notify("loading", translate("agent.workspace.relocating"), { ...NOTICE, duration: 0 });
+  const reply = await relocate(sourcePath);
+  if (!reply.ok) return tellFailure(reply.error);
   setProjectWorkspacePath(projectId, reply.path);
   notify("success", translate("agent.workspace.relocated", { path: reply.path }), { ...NOTICE, duration: 6 });
 }
@@ -46,7 +53,7 @@ export function WorkspaceMenu({ canvasId }: { canvasId: string }) {
     copyText(text, t("agent.workspace.copied")).catch(() => notify("error", t("agent.workspace.copyFailed")));
   const move = async () => {
     setIsMoving(true);
-    await changeFolder(projectId, path).finally(() => setIsMoving(false));
+    await changeFolder(projectId).finally(() => setIsMoving(false));
   };
   return (
     <DropdownMenu modal={false}>
