@@ -101,6 +101,26 @@ test("a service is not sent back to thoughts that it hasn't kept", async () => {
   expect(input.filter(({ type }) => type === "function_call").map(({ id }) => id)).toEqual([undefined, undefined]);
 });
 
+test.each([
+  ["deepseek", [""]],
+  ["custom", [undefined]],
+] as const)("the answer of another model goes to %s with the thoughts %j", async (provider, thoughts) => {
+  const chat = { ...OWN, agentApiMode: "chat_completions", provider } as const;
+  const model = await models.resolve({ ...chat, baseUrl: standIns.url, apiKey: "another-key" });
+  const nothing = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 };
+  const other = { api: model.api, provider: "other", model: "other", stopReason: "stop" as const, timestamp: 0 };
+  const usage = { ...nothing, totalTokens: 0, cost: { ...nothing, total: 0 } };
+  const messages = [
+    { role: "user" as const, content: "Hello", timestamp: 0 },
+    { role: "assistant" as const, content: [{ type: "text" as const, text: "Hi" }], ...other, usage },
+    { role: "user" as const, content: "Again", timestamp: 0 },
+  ];
+  await (await models.runtime()).completeSimple(model, { messages, tools: [TOOL] });
+  const sent = standIns.requests.at(-1)?.body as { messages: { role: string; reasoning_content?: string }[] };
+  const answers = sent.messages.filter(({ role }) => role === "assistant");
+  expect(answers.map((answer) => answer.reasoning_content)).toEqual(thoughts);
+});
+
 const GIVEN = { ...OWN, baseUrl: "https://a.b", apiKey: "" };
 const MANAGED = { credentialMode: "lumavane", model: "m", apiFormat: "openai", agentApiMode: "chat_completions" };
 

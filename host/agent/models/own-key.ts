@@ -59,7 +59,13 @@ function describeModel(runtime: ModelRuntime, provider: string, config: OwnKeyCo
     contextWindow,
     // The common formats leave the length to the service when none is given, and a guess may be refused.
     maxTokens: gemini ? maxTokens : 0,
-    // Fields that strict services refuse.
-    compat: chat ? { supportsStore: false, supportsStrictMode: false } : {},
+    // Fields that strict services refuse, and one that is missed there.
+    compat: chat
+      ? {
+          supportsStore: false,
+          supportsStrictMode: false,
+          requiresReasoningContentOnAssistantMessages: service === "deepseek",
+        }
+      : {},
   };
 }

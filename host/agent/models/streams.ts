@@ -32,7 +32,11 @@ export async function loadStreams(api: OwnApi, apiKey: string, send = fetch): Pr
 async function load(api: OwnApi, send: typeof fetch): Promise<ProviderStreams> {
   switch (api) {
     case "openai-completions":
-      return patient((await import("@earendil-works/pi-ai/api/openai-completions.lazy")).openAICompletionsApi(), send);
+      return patient(
+        (await import("@earendil-works/pi-ai/api/openai-completions.lazy")).openAICompletionsApi(),
+        send,
+        withMissedThoughts,
+      );
     case "openai-responses":
       return patient(
         (await import("@earendil-works/pi-ai/api/openai-responses.lazy")).openAIResponsesApi(),
@@ -47,18 +51,31 @@ async function load(api: OwnApi, send: typeof fetch): Promise<ProviderStreams> {
 function patient(
   { stream, streamSimple }: ProviderStreams,
   send: typeof fetch,
-  mend = (payload: unknown) => payload,
+  mend: (payload: unknown, model: Model<Api>) => unknown,
 ): ProviderStreams {
   const own = <Options extends StreamOptions>(options?: Options) => ({
     ...options,
     fetch: withoutSilenceLimit(send),
     onPayload: async (payload: unknown, model: Model<Api>) =>
-      mend((await options?.onPayload?.(payload, model)) ?? payload),
+      mend((await options?.onPayload?.(payload, model)) ?? payload, model),
   });
   return {
     stream: (model, context, options) => stream(model, context, own(options)),
     streamSimple: (model, context, options) => streamSimple(model, context, own(options)),
   };
+}
+
+/**
+ * A model that thinks may refuse a conversation with an answer that has no thoughts: one of another model, or given
+ * under another key. The runtime knows this only of models from its own catalogue.
+ */
+function withMissedThoughts(payload: unknown, { compat }: Model<Api>): unknown {
+  const { messages } = fieldsOf(payload) ?? {};
+  if (!fieldsOf(compat)?.requiresReasoningContentOnAssistantMessages || !Array.isArray(messages)) return payload;
+  const mended = messages.map((message) =>
+    message.role === "assistant" ? { reasoning_content: "", ...message } : message,
+  );
+  return { ...fieldsOf(payload), messages: mended };
 }
 
 /**
