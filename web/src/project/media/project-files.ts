@@ -39,7 +39,11 @@ useProjectStore.subscribe(({ projects }, before) => {
   const left = before.projects.filter(({ id, workspacePath }) => workspacePath && !kept.has(id));
   if (left.length === 0) return;
   const folders = { ...leftFolders(), ...Object.fromEntries(left.map((one) => [one.id, one.workspacePath])) };
-  localStorage.setItem(LEFT_FOLDERS_KEY, JSON.stringify(folders));
+  try {
+    localStorage.setItem(LEFT_FOLDERS_KEY, JSON.stringify(folders));
+  } catch (error) {
+    console.error("[storage]", LEFT_FOLDERS_KEY, error);
+  }
 });
 
 /** Where files of a project can be read, also when it is gone. */
