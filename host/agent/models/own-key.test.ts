@@ -102,10 +102,11 @@ test("a service is not sent back to thoughts that it hasn't kept", async () => {
 });
 
 test.each([
-  ["deepseek", [""]],
-  ["custom", [undefined]],
-] as const)("the answer of another model goes to %s with the thoughts %j", async (provider, thoughts) => {
-  const chat = { ...OWN, agentApiMode: "chat_completions", provider } as const;
+  ["deepseek", "any", [""]],
+  ["moonshot", "kimi-k3", [""]],
+  ["custom", "any", [undefined]],
+] as const)("the answer of another model goes to %s (%s) with the thoughts %j", async (provider, name, thoughts) => {
+  const chat = { ...OWN, agentApiMode: "chat_completions", provider, model: name } as const;
   const model = await models.resolve({ ...chat, baseUrl: standIns.url, apiKey: "another-key" });
   const nothing = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 };
   const other = { api: model.api, provider: "other", model: "other", stopReason: "stop" as const, timestamp: 0 };

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import type { Model } from "@earendil-works/pi-ai";
 import type { ModelRuntime } from "@earendil-works/pi-coding-agent";
+import { fieldsOf } from "#lib/agent/plain.ts";
 import { CHAT_PROVIDERS, resolveProviderId } from "#lib/providers.ts";
 import { compatibleRoot, geminiRoot } from "#lib/service-urls.ts";
 import type { AgentModel } from "../types.ts";
@@ -64,7 +65,8 @@ function describeModel(runtime: ModelRuntime, provider: string, config: OwnKeyCo
       ? {
           supportsStore: false,
           supportsStrictMode: false,
-          requiresReasoningContentOnAssistantMessages: service === "deepseek",
+          requiresReasoningContentOnAssistantMessages:
+            service === "deepseek" || fieldsOf(known?.compat)?.requiresReasoningContentOnAssistantMessages === true,
         }
       : {},
   };
