@@ -62,7 +62,11 @@ export function createNodeContext(
       // An undo that opens a field would lose the keyboard to it, and with that all further ones.
       if (Object.keys(patch).join() === "editing") {
         board.settle(({ nodes }) => ({ nodes: nodes.map((one) => (one.id === id ? change(one) : one)) }));
-      } else changeNode(board, id, change, typeof patch.content === "string" ? "text" : undefined);
+        return;
+      }
+      // Letters are one step of undo together; a file that takes the place of another is one of its own.
+      const isFile = "assetRef" in patch || "storageKey" in patch;
+      changeNode(board, id, change, typeof patch.content === "string" && !isFile ? "text" : undefined);
     },
     getNode: (other) => board.node(other) ?? null,
     getNodes: () => board.getState().nodes,
