@@ -10,6 +10,7 @@ import { loadStreams, type OwnApi } from "./streams.ts";
 
 /** What a service can take that isn't in the runtime's catalogue. */
 const UNKNOWN_MODEL = { contextWindow: 128_000, maxTokens: 8192 };
+const PRIVATE = "lumavane-local-";
 /** For a service that is asked without a key: the runtime sends nothing without one. */
 const NO_KEY = "none";
 
@@ -37,7 +38,7 @@ export async function resolveOwnKeyModel(runtime: ModelRuntime, config: OwnKeyCo
 function privateProviderId(config: OwnKeyConfig): string {
   const { model, baseUrl, apiKey, apiFormat, agentApiMode, supportsImageInput, provider = null } = config;
   const values = [model, baseUrl, apiKey, apiFormat, agentApiMode, supportsImageInput, provider];
-  return `lumavane-local-${createHash("sha256").update(JSON.stringify(values)).digest("hex")}`;
+  return `${PRIVATE}${createHash("sha256").update(JSON.stringify(values)).digest("hex")}`;
 }
 
 function describeModel(runtime: ModelRuntime, provider: string, config: OwnKeyConfig): Model<OwnApi> {
@@ -45,8 +46,9 @@ function describeModel(runtime: ModelRuntime, provider: string, config: OwnKeyCo
   const gemini = config.apiFormat === "gemini";
   const chat = config.agentApiMode === "chat_completions" || CHAT_PROVIDERS.includes(service);
   const name = config.model.replace(/^models\//, "");
-  const known = runtime.getModels().find((one) => one.id === name && one.maxTokens > 0);
-  const { contextWindow, maxTokens } = known ?? UNKNOWN_MODEL;
+  const known = runtime.getModels().filter((one) => one.id === name && !one.provider.startsWith(PRIVATE));
+  const { contextWindow, maxTokens } = known.find((one) => one.maxTokens > 0) ?? UNKNOWN_MODEL;
+  const needsThoughts = known.some(({ compat }) => fieldsOf(compat)?.requiresReasoningContentOnAssistantMessages);
   return {
     id: config.model,
     name: config.model,
@@ -65,8 +67,7 @@ function describeModel(runtime: ModelRuntime, provider: string, config: OwnKeyCo
       ? {
           supportsStore: false,
           supportsStrictMode: false,
-          requiresReasoningContentOnAssistantMessages:
-            service === "deepseek" || fieldsOf(known?.compat)?.requiresReasoningContentOnAssistantMessages === true,
+          requiresReasoningContentOnAssistantMessages: service === "deepseek" || needsThoughts,
         }
       : {},
   };
