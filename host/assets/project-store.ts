@@ -243,6 +243,8 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
     const listeners = new Set<Listener>();
     const missing = new Set<string>();
     const look = async (relativePath: string) => {
+      // A folder that was just thrown away must not stand there again: the user may take it back.
+      await queues.current(workspace);
       const seen = await queues.run(workspace, async (folder) =>
         observeFile(PROJECT_FILES, folder, await readProjectManifest(folder, projectId), relativePath, missing),
       );
@@ -313,7 +315,7 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
     /** The watcher stays when its listeners go; only `unwatch` and `close` end it. */
     watch: (projectId: string, workspacePath: string, listener: Listener): Promise<() => void> =>
       turns.run(projectId, async () => {
-        const { path: workspace } = await queues.place(workspacePath);
+        const workspace = await queues.current(workspacePath);
         await mkdir(join(workspace, ASSETS_ROOT), { recursive: true });
         if (watched.get(projectId)?.workspace !== workspace) stopWatching(projectId);
         const entry = watched.get(projectId) ?? startWatching(projectId, workspace);
