@@ -15,7 +15,6 @@ const TARGET_BYTES = 512_000;
 const SEEN_BY_MODELS: [type: string, beginning: RegExp][] = [
   ["image/png", /^\x89PNG/],
   ["image/jpeg", /^\xff\xd8\xff/],
-  ["image/gif", /^GIF8/],
   ["image/webp", /^RIFF.{4}WEBP/s],
 ];
 

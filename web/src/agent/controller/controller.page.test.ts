@@ -356,7 +356,7 @@ test("old conversations are forgotten only once the host has them", async () => 
   expect([localStorage.getItem(key), sessions().sessions]).toEqual([null, [imported]]);
 });
 
-test("a picture in a form that no model reads goes out as a JPEG", async () => {
+test("a picture in a form that not every model reads goes out as a JPEG", async () => {
   const bitmap = new OffscreenCanvas(40, 20);
   bitmap.getContext("2d")?.fillRect(0, 0, 9, 9);
   const png = await bitmap.convertToBlob({ type: "image/png" });
@@ -369,16 +369,18 @@ test("a picture in a form that no model reads goes out as a JPEG", async () => {
   });
   const files = [
     attachment("a.png", png),
-    attachment("b.bmp", new Blob([await png.arrayBuffer()], { type: "image/bmp" })),
+    ...["bmp", "gif"].map((kind) => attachment(`b.${kind}`, new Blob([png], { type: `image/${kind}` }))),
   ];
   const { images, shown } = await sendFiles(files, { projectId: "p", canvasId: canvases[0] });
   expect(images?.map(({ mimeType, data }) => [mimeType, data.slice(0, 4)])).toEqual([
     ["image/png", "iVBO"],
     ["image/jpeg", "/9j/"],
+    ["image/jpeg", "/9j/"],
   ]);
   expect(shown.map(({ name, assetRef }) => [name, assetRef?.backend])).toEqual([
     ["a.png", "indexeddb"],
     ["b.bmp", "indexeddb"],
+    ["b.gif", "indexeddb"],
   ]);
 });
 

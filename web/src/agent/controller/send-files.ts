@@ -1,4 +1,5 @@
 import { encodeReferenceImage } from "../../generation/references/encode-reference.ts";
+import { SEEN_BY_MODELS } from "../../generation/references/view-image.ts";
 import { readFileAsDataUrl } from "../../generation/shared/files.ts";
 import type { AgentAttachmentKind, AgentProjectFile, AgentPromptInput } from "../../lib/desktop/agent.ts";
 import { type CanvasAssetTarget, storeCanvasImage, storeCanvasMedia } from "../../project/media/project-assets.ts";
@@ -60,7 +61,6 @@ export const sendFiles: SendFiles = async (attachments, place) => {
   return { ...sent, shown, stored: kept };
 };
 
-const SEEN_BY_MODELS = ["image/png", "image/jpeg", "image/webp", "image/gif"];
 const LARGEST = 3_500_000;
 
 /** A picture that a service refuses would stay in the conversation, and have every later prompt refused. */

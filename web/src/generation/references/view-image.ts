@@ -4,8 +4,8 @@ const MAX_EDGE = 2048;
 const SMALL_EDGE = 1024;
 const TARGET_BYTES = 512_000;
 
-/** Formats that every model with eyes can read. */
-export const SEEN_BY_MODELS = ["image/png", "image/jpeg", "image/webp", "image/gif"];
+/** Formats that every model with eyes can read. Gemini refuses a GIF, others one that moves. */
+export const SEEN_BY_MODELS = ["image/png", "image/jpeg", "image/webp"];
 
 export interface ViewImage {
   blob: Blob;
