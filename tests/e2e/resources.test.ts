@@ -24,6 +24,7 @@ beforeAll(async () => {
   await user.enterKey("resources");
   await user.saveKey();
   await user.createCanvas();
+  await user.createCanvas();
 });
 afterAll(async () => {
   await program?.dispose();
@@ -144,6 +145,8 @@ test("picked pictures and the whole project go out as archives", async () => {
   expect(project).toContain("projects.json");
   expect(project).toContain("/files/assets/imported/Shot--");
   expect(project).not.toContain("workspacePath");
+  // The other one isn't in the same project: neither is in any.
+  expect(project.match(/"viewport"/g)).toHaveLength(1);
 });
 
 test("the settings tell what the browser stores", async () => {

@@ -1,6 +1,6 @@
-import { findProjectById } from "../../project/store/project-records.ts";
-import { useProjectStore } from "../../project/store/project-store.ts";
-import type { CanvasNode } from "../../types/canvas.ts";
+import { findProjectById, HOME_PROJECT_ID } from "../../project/store/project-records.ts";
+import { type CanvasPlace, useProjectStore } from "../../project/store/project-store.ts";
+import type { CanvasNode, Project } from "../../types/canvas.ts";
 import { notify } from "../../ui/controls/notify.tsx";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { HAS_DESKTOP_BRIDGE } from "../../ui/shared/bridge.ts";
@@ -22,8 +22,16 @@ async function tellOf(running: string, done: string, work: () => Promise<void>):
   return true;
 }
 
-export async function exportProject(projectId: string): Promise<void> {
+/** The canvas with all others of its project. Those that belong to none have nothing to do with each other. */
+function exported({ projectId, canvasId }: CanvasPlace): Project | null {
   const project = findProjectById(useProjectStore.getState().projects, projectId);
+  const canvas = project?.canvases.find(({ id }) => id === canvasId);
+  if (projectId !== HOME_PROJECT_ID || !project || !canvas) return project;
+  return { ...project, title: canvas.title, canvases: [canvas] };
+}
+
+export async function exportProject(place: CanvasPlace): Promise<void> {
+  const project = exported(place);
   if (!project) return;
   await tellOf(translate("canvas.projectPage.exporting"), translate("canvas.projectPage.exported"), async () => {
     const { exportProjectsZip } = await import("../export/export-projects.ts");

@@ -14,12 +14,12 @@ const TAB = "mt-0 flex min-h-0 flex-1 flex-col pt-0";
 /** Everything that can be used on the canvas: what is on it, and the user's saved assets. */
 export default function ResourcesPanel() {
   const { t } = useTranslation();
-  const { projectId } = useCanvas();
+  const { projectId, canvasId } = useCanvas();
   const { tab, setTab, closePanel } = useResourcesPanelStore();
   const [isExporting, setExporting] = useState(false);
   const exportAll = async () => {
     setExporting(true);
-    await exportProject(projectId);
+    await exportProject({ projectId, canvasId });
     setExporting(false);
   };
   return (
