@@ -7,6 +7,7 @@ import { AnchoredPopover } from "./anchored-popover.tsx";
 import { confirm, Questions } from "./confirm.tsx";
 import { Dialog, DialogContent, DialogTitle } from "./dialog.tsx";
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from "./dropdown-menu.tsx";
+import { Input } from "./input.tsx";
 import { dismissNotice, Notices, notify } from "./notify.tsx";
 import { NumericChoiceGrid } from "./numeric-choice-grid.tsx";
 import { OptionSelect } from "./select.tsx";
@@ -161,6 +162,15 @@ function MenuWithDialog() {
     </>
   );
 }
+
+test("the wheel scrolls the page and leaves the number alone that is being typed", async () => {
+  const screen = await render(<Input type="number" aria-label="seconds" defaultValue="5" />);
+  const field = screen.getByRole("spinbutton");
+  await field.click();
+  await userEvent.wheel(field, { delta: { y: 100 }, times: 3 });
+  await expect.element(field).not.toHaveFocus();
+  await expect.element(field).toHaveValue(5);
+});
 
 test("a closed dialog gives the focus back, to the menu's button when it came out of a menu", async () => {
   const screen = await render(<MenuWithDialog />);

@@ -58,6 +58,7 @@ export function NumericChoiceGrid<V extends number | string>({
           onFocus={(event) => event.currentTarget.select()}
           onMouseDown={(event) => event.stopPropagation()}
           onBlur={(event) => commit(event.currentTarget.value)}
+          onWheel={(event) => event.currentTarget.blur()}
           onKeyDown={(event) => {
             if (event.key === "Enter") event.currentTarget.blur();
             if (event.key !== "Escape") return;
