@@ -1,6 +1,6 @@
 import { canvasHost } from "../../canvas/open/canvas-host.ts";
 import { encodeReferenceImage, encodeViewImage } from "../../generation/references/encode-reference.ts";
-import { SEEN_BY_MODELS } from "../../generation/references/view-image.ts";
+import { isSeenByModels, SEEN_BY_MODELS } from "../../generation/references/view-image.ts";
 import type { CanvasImageAnswer, CanvasImageRequest } from "../../lib/desktop/agent.ts";
 import { loadImageMeta } from "../../project/media/media-meta.ts";
 import { captureModel3dViews, MODEL3D_VIEW_IDS } from "../../project/media/model3d-views.ts";
@@ -69,7 +69,7 @@ async function measure(blob: Blob) {
 const prepare = async (blob: Blob, detail: CanvasImageRequest["detail"]) =>
   detail === "high"
     ? encodeViewImage(blob)
-    : measure(SEEN_BY_MODELS.includes(blob.type) ? blob : await encodeReferenceImage(blob));
+    : measure((await isSeenByModels(blob)) ? blob : await encodeReferenceImage(new Blob([blob])));
 
 /** A file of the project that goes out as it is. The host has it at hand: through the page it would take three copies. */
 function fileOf({ assetRef, mimeType = "", width = 0, height = 0, bytes = 0 }: Picture, detail: string) {

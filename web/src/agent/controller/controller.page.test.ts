@@ -382,6 +382,10 @@ test("a picture in a form that not every model reads goes out as a JPEG", async 
     ["b.bmp", "indexeddb"],
     ["b.gif", "indexeddb"],
   ]);
+
+  const misnamed = attachment("c.jpg", new Blob([png], { type: "image/jpeg" }));
+  const sent = await sendFiles([misnamed], { projectId: "p", canvasId: canvases[0] });
+  expect(sent.images?.[0]?.data.slice(0, 4)).toBe("/9j/");
 });
 
 test("the first prompt names an unnamed canvas, unless the user was faster", async () => {

@@ -1,5 +1,5 @@
 import { encodeReferenceImage } from "../../generation/references/encode-reference.ts";
-import { SEEN_BY_MODELS } from "../../generation/references/view-image.ts";
+import { isSeenByModels } from "../../generation/references/view-image.ts";
 import { readFileAsDataUrl } from "../../generation/shared/files.ts";
 import type { AgentAttachmentKind, AgentProjectFile, AgentPromptInput } from "../../lib/desktop/agent.ts";
 import { type CanvasAssetTarget, storeCanvasImage, storeCanvasMedia } from "../../project/media/project-assets.ts";
@@ -65,8 +65,8 @@ const LARGEST = 3_500_000;
 
 /** A picture that a service refuses would stay in the conversation, and have every later prompt refused. */
 async function pictureFor(file: Blob): Promise<NonNullable<Parts["images"]>[number]> {
-  const fits = SEEN_BY_MODELS.includes(file.type) && file.size <= LARGEST;
-  const picture = fits ? file : await encodeReferenceImage(file);
+  const fits = file.size <= LARGEST && (await isSeenByModels(file));
+  const picture = fits ? file : await encodeReferenceImage(new Blob([file]));
   const dataUrl = await readFileAsDataUrl(picture);
   return { type: "image", data: dataUrl.slice(dataUrl.indexOf(",") + 1), mimeType: picture.type };
 }

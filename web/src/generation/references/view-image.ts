@@ -4,8 +4,19 @@ const MAX_EDGE = 2048;
 const SMALL_EDGE = 1024;
 const TARGET_BYTES = 512_000;
 
-/** Formats that every model with eyes can read. Gemini refuses a GIF, others one that moves. */
-export const SEEN_BY_MODELS = ["image/png", "image/jpeg", "image/webp"];
+/** How files of the formats begin that every model with eyes can read. Gemini refuses a GIF, others one that moves. */
+const BEGINNINGS: Record<string, RegExp> = {
+  "image/png": /^\x89PNG/,
+  "image/jpeg": /^\xff\xd8\xff/,
+  "image/webp": /^RIFF.{4}WEBP/s,
+};
+export const SEEN_BY_MODELS = Object.keys(BEGINNINGS);
+
+/** A type is told by a file's name, and services refuse a picture of which the wrong one is told. */
+export async function isSeenByModels(picture: Blob): Promise<boolean> {
+  const head = new Uint8Array(await picture.slice(0, 16).arrayBuffer());
+  return BEGINNINGS[picture.type]?.test(String.fromCharCode(...head)) ?? false;
+}
 
 export interface ViewImage {
   blob: Blob;
@@ -27,7 +38,7 @@ export async function toViewImage(original: Blob): Promise<ViewImage> {
     let view = await draw(MAX_EDGE, 0.8);
     if (view.blob.size > TARGET_BYTES) view = await draw(MAX_EDGE, 0.6);
     if (view.blob.size > TARGET_BYTES) view = await draw(SMALL_EDGE, 0.7);
-    const isBetter = view.blob.size < original.size || !SEEN_BY_MODELS.includes(original.type);
+    const isBetter = view.blob.size < original.size || !(await isSeenByModels(original));
     return isBetter ? view : { blob: original, width, height };
   } finally {
     bitmap.close();
