@@ -156,6 +156,12 @@ test("only an edit makes a confirmed shot a draft, and undo brings a deleted sho
   await row(2).click();
   await page.keyboard.press("Control+z");
   await page.getByText("1/3 composed").waitFor();
+
+  // The canvas lies unseen below, where a key could remove the script.
+  const isBelow = () => page.evaluate(() => document.activeElement?.closest("main") !== null);
+  await user.button("Back to canvas").first().focus();
+  await page.keyboard.press("Shift+Tab");
+  expect(await isBelow()).toBe(false);
 });
 
 test("films keep the sounds of their shots when the script is expanded", async () => {

@@ -82,8 +82,13 @@ export default function ScriptStudio(props: EditorProps) {
   const Step = STEPS[studio.step];
   const back = t("canvas.scriptStudio.backToCanvas");
   const layer = useRef<HTMLElement>(null);
-  // What lies below isn't seen: the keys begin here.
-  useEffect(() => layer.current?.focus(), []);
+  // What lies below isn't seen: the keys begin here, and Tab doesn't lead to the buttons there.
+  useEffect(() => {
+    layer.current?.focus();
+    const below = document.querySelector("main")?.parentElement;
+    below?.toggleAttribute("inert", true);
+    return () => below?.removeAttribute("inert");
+  }, []);
   return createPortal(
     <StudioContext value={studio}>
       <section
