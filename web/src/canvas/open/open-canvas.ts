@@ -74,7 +74,8 @@ export function openCanvas({ projectId, canvasId, content, viewport, history: op
         event.preventDefault();
         holdNode(board, event, nodeId);
         const node = board.node(nodeId);
-        if (node) followPointer(event.nativeEvent, resizeGesture(canvas, node, corner));
+        const client = { x: event.clientX, y: event.clientY };
+        if (node) followPointer(event.nativeEvent, resizeGesture(canvas, client, node, corner));
       },
     },
     dispose() {

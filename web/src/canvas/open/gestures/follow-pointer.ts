@@ -1,4 +1,5 @@
 import type { Point } from "../../../types/canvas.ts";
+import type { Camera } from "../view/camera.ts";
 
 /** A press that goes no further than this, in pixels of the screen, is a click. */
 export const CLICK_DISTANCE = 3;
@@ -19,6 +20,16 @@ export interface Gesture {
   cancel(): void;
 }
 type Press = Pick<PointerEvent, "clientX" | "clientY" | "pointerId">;
+
+/** How far the pointer has come in the world since the press, also while the view moves or zooms under it. */
+export function travelInWorld(camera: Camera, press: Point): (travel: Pick<Travel, "dx" | "dy">) => Point {
+  const start = camera.toWorld(press);
+  return ({ dx, dy }) => {
+    const { k } = camera.get();
+    const now = camera.toWorld(press);
+    return { x: dx / k + (now.x - start.x), y: dy / k + (now.y - start.y) };
+  };
+}
 
 /** A click after a drag would press what the drag began on: it starts a film, or opens a picture. */
 function swallowClick() {

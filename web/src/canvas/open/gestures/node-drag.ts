@@ -1,7 +1,7 @@
 import { findGroupDropTarget, settleGroupMembership } from "../../../project/graph/groups.ts";
 import type { CanvasNode, Point } from "../../../types/canvas.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
-import type { Gesture } from "./follow-pointer.ts";
+import { type Gesture, type Travel, travelInWorld } from "./follow-pointer.ts";
 
 const isGroup = (node: CanvasNode) => node.type === "group";
 
@@ -31,32 +31,38 @@ export const dropNodes = (nodes: readonly CanvasNode[], ids: ReadonlySet<string>
  * Moves the selected nodes. The board hears of it once, at the end, so that a drag is one step of undo. Without a
  * movement it was a click.
  */
-export function nodeDrag(canvas: OpenCanvas, onClick: () => void): Gesture {
+export function nodeDrag(canvas: OpenCanvas, press: Point, onClick: () => void): Gesture {
   const { board, camera, frames } = canvas;
   const { nodes, selectedNodeIds } = board.getState();
   const ids = draggedIds(canvas, selectedNodeIds);
   const targets = nodes.filter((node) => isGroup(node) || ids.has(node.id));
+  const inWorld = travelInWorld(camera, press);
   let by: Point | null = null;
+  let last: Travel | null = null;
   /** Undo may take a node from under the pointer that holds it: then there is nothing left to move. */
   const isGone = () => ![...ids].some(board.node);
 
+  const move = (travel: Travel) => {
+    if (!travel.moved || isGone()) return;
+    last = travel;
+    const shift = inWorld(travel);
+    by = shift;
+    const group = findGroupDropTarget(
+      ids,
+      targets.map((node) => (ids.has(node.id) ? moved(node, shift) : node)),
+    );
+    board.set({ draggingNode: true, groupDropTargetId: group?.id ?? null, hoveredNodeId: null });
+    frames.shift({ ids, ...shift });
+  };
+  // The nodes stay in the hand while the wheel moves the canvas under it.
+  const unfollow = camera.subscribe(() => last && move(last));
   const finish = () => {
+    unfollow();
     frames.shift(null);
     if (by) board.set({ draggingNode: false, groupDropTargetId: null });
   };
   return {
-    move({ dx, dy, moved: isDrag }) {
-      if (!isDrag || isGone()) return;
-      const { k } = camera.get();
-      by = { x: dx / k, y: dy / k };
-      const shift = by;
-      const group = findGroupDropTarget(
-        ids,
-        targets.map((node) => (ids.has(node.id) ? moved(node, shift) : node)),
-      );
-      board.set({ draggingNode: true, groupDropTargetId: group?.id ?? null, hoveredNodeId: null });
-      frames.shift({ ids, ...shift });
-    },
+    move,
     end(travel) {
       const distance = by;
       finish();

@@ -75,7 +75,7 @@ function pressNode(canvas: OpenCanvas, event: PointerEvent, nodeId: string): Ges
   const { board } = canvas;
   const wasSelected = board.getState().selectedNodeIds.has(nodeId);
   holdNode(board, event, nodeId);
-  return nodeDrag(canvas, () => clickNode(board, event, nodeId, wasSelected));
+  return nodeDrag(canvas, { x: event.clientX, y: event.clientY }, () => clickNode(board, event, nodeId, wasSelected));
 }
 
 function pressBackground(canvas: OpenCanvas, { event }: Press): Gesture {

@@ -1,9 +1,9 @@
 import { getNodeTypeDefinition } from "../../../project/model/node-registry.ts";
-import type { CanvasNode, Rect } from "../../../types/canvas.ts";
+import type { CanvasNode, Point, Rect } from "../../../types/canvas.ts";
 import type { Corner } from "../contract.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 import { nodeRect } from "../view/node-extent.ts";
-import type { Gesture } from "./follow-pointer.ts";
+import { type Gesture, travelInWorld } from "./follow-pointer.ts";
 
 export const NODE_RESIZE_MIN_WIDTH = 220;
 export const NODE_RESIZE_MIN_HEIGHT = 160;
@@ -46,15 +46,16 @@ export function resizeRect(start: Rect, corner: Corner, dx: number, dy: number, 
   };
 }
 
-export function resizeGesture({ board, camera }: OpenCanvas, node: CanvasNode, corner: Corner): Gesture {
+export function resizeGesture({ board, camera }: OpenCanvas, press: Point, node: CanvasNode, corner: Corner): Gesture {
+  const inWorld = travelInWorld(camera, press);
   const ratio = resizeRatio(node);
   const start = nodeRect(node);
   const finish = () => board.set({ resizingNode: false });
   board.set({ resizingNode: true });
   return {
-    move({ dx, dy }) {
-      const { k } = camera.get();
-      const { x, y, width, height } = resizeRect(start, corner, dx / k, dy / k, ratio);
+    move(travel) {
+      const by = inWorld(travel);
+      const { x, y, width, height } = resizeRect(start, corner, by.x, by.y, ratio);
       board.edit(({ nodes }) => ({
         nodes: nodes.map((one) => (one.id === node.id ? { ...one, position: { x, y }, width, height } : one)),
       }));
