@@ -136,15 +136,18 @@ test("the select tool moves all selected nodes as one step, also when Ctrl or Sh
   expect(board.canvas.board.node("b")?.position).toEqual({ x: 450, y: 100 });
 });
 
-test.each(["pan", "select"] as const)("what the %s tool holds stays in the hand while the wheel zooms", async (tool) => {
-  const board = await show([node("a", 100, 100)]);
-  board.canvas.board.set({ tool });
-  const init = { bubbles: true, cancelable: true, clientX: 300, clientY: 250, deltaY: -100, ctrlKey: true };
-  await board.drag(250, 250, 50, 0, {}, new WheelEvent("wheel", init));
-  const held = board.canvas.camera.toWorld({ x: 300, y: 250 });
-  const { x, y } = board.canvas.board.node("a")?.position ?? held;
-  expect([held.x - x, held.y - y].map(Math.round)).toEqual([150, 150]);
-});
+test.each(["pan", "select"] as const)(
+  "what the %s tool holds stays in the hand while the wheel zooms",
+  async (tool) => {
+    const board = await show([node("a", 100, 100)]);
+    board.canvas.board.set({ tool });
+    const init = { bubbles: true, cancelable: true, clientX: 300, clientY: 250, deltaY: -100, ctrlKey: true };
+    await board.drag(250, 250, 50, 0, {}, new WheelEvent("wheel", init));
+    const held = board.canvas.camera.toWorld({ x: 300, y: 250 });
+    const { x, y } = board.canvas.board.node("a")?.position ?? held;
+    expect([held.x - x, held.y - y].map(Math.round)).toEqual([150, 150]);
+  },
+);
 
 test("a node that undo takes from under the pointer comes back with redo", async () => {
   const board = await show([node("a", 100, 100)]);
