@@ -58,6 +58,7 @@ export function composeNodeRequest(request: NodeRequest): GenerationRequestConte
     strictReferences,
     sourceImages,
     inputsSourceNodeId,
+    isSpoken: mode === "audio",
     resolveAsset,
   });
 }

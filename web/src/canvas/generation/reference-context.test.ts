@@ -29,3 +29,17 @@ test.each([
   const names = sent.split(" ").flatMap((name) => (/^[abc]+$/.test(name) ? [...name] : name));
   expect(context.referenceImages.map(({ dataUrl }) => dataUrl)).toEqual(names.map((name) => `data:${name}`));
 });
+
+test.each([
+  ["in the prompt of a sound", "sound", "文本2！ 文本1", "Good day！ Hello"],
+  ["in a composed one", "config", "@[node:b]！ @[node:a]", "Good day！ Hello"],
+  ["and what isn't mentioned follows", "sound", "So: 文本2", "So: Good day\n\nHello"],
+])("a voice says texts where they are mentioned, and not what they are called: %s", async (_, id, prompt, said) => {
+  const board = new TestCanvas();
+  board.add("a", "text", { content: "Hello" });
+  board.add("b", "text", { content: "Good day" });
+  board.add(id, id === "config" ? "config" : "audio", { composerContent: id === "config" ? prompt : undefined });
+  board.connect(`a>${id}`, `b>${id}`);
+  await board.generate(id, "audio", prompt);
+  expect(board.asked).toMatchObject([{ what: "sound", prompt: said }]);
+});

@@ -1,5 +1,7 @@
 import type { LibraryAssetResolver } from "../../generation/library/use-library-references.ts";
+import { splitAtLabels } from "../../project/graph/mention-text.ts";
 import { MENTION_PATTERN } from "../../project/graph/mention-tokens.ts";
+import { referenceLabel } from "../../project/graph/references.ts";
 import type { CanvasNode, Connection } from "../../types/canvas.ts";
 import type { ReferenceImage } from "../../types/media.ts";
 import { chosenViewsOf } from "./model-views.ts";
@@ -14,6 +16,8 @@ export interface CompositionOptions {
   sourceImages?: readonly ReferenceImage[];
   /** Whose inputs go out in place of the node's own. */
   inputsSourceNodeId?: string;
+  /** A voice reads all of it: texts are said where they are mentioned, and not called by their labels. */
+  isSpoken?: boolean;
   resolveAsset: LibraryAssetResolver;
 }
 
@@ -36,6 +40,11 @@ const isComposed = ({ type, metadata }: CanvasNode): boolean =>
 const mentionsNode = (prompt: string): boolean =>
   [...prompt.matchAll(MENTION_PATTERN)].some(([, kind]) => kind === "node");
 
+const textsByLabel = (inputs: readonly ReferenceInput[]) =>
+  new Map(
+    inputs.filter((input) => input.type === "text").map((input, index) => [referenceLabel("text", index), input]),
+  );
+
 /**
  * Puts a prompt together with what flows into its node. A composed prompt sends what it mentions, any other one
  * everything that is connected.
@@ -45,15 +54,23 @@ export function composeReferenceContext(
   nodes: readonly CanvasNode[],
   connections: readonly Connection[],
   prompt: string,
-  { strictReferences = false, sourceImages = [], inputsSourceNodeId = nodeId, resolveAsset }: CompositionOptions,
+  options: CompositionOptions,
 ): GenerationRequestContext {
+  const { strictReferences = false, sourceImages = [], inputsSourceNodeId = nodeId, isSpoken, resolveAsset } = options;
   const node = nodes.find(({ id }) => id === nodeId);
   const reference3dViews = chosenViewsOf(node);
   const inputs = collectUpstreamInputs(inputsSourceNodeId, nodes, connections, { strictReferences, reference3dViews });
   const sendsMentioned = (node && isComposed(node)) || (strictReferences && mentionsNode(prompt));
-  const list = new ReferenceList({ isLabelled: sendsMentioned, prompt });
+  const connected = sendsMentioned ? [] : flattenInputs(inputs);
+  const spoken = textsByLabel(isSpoken ? connected : []);
+  // Longest first, so that "Text 10" is never taken for "Text 1".
+  const pieces = splitAtLabels(prompt, [...spoken.keys()].reverse());
+  const said = new Set<ReferenceInput | undefined>(
+    pieces.map(({ text, isLabel }) => (isLabel ? spoken.get(text) : undefined)),
+  );
+  const list = new ReferenceList({ isLabelled: sendsMentioned, isSpoken, prompt });
   if (sourceImages.length > 0) list.add({ nodeId: "", title: "", type: "image", images: sourceImages });
-  if (!sendsMentioned) for (const input of flattenInputs(inputs)) list.add(input);
+  for (const input of connected) if (!said.has(input)) list.add(input);
 
   const members = strictReferences ? inputs.flatMap((input) => (input.type === "group" ? input.children : [])) : [];
   const nameNode = (id: string): string => {
@@ -61,9 +78,10 @@ export function composeReferenceContext(
     if (!input && strictReferences) throw missingReference(id);
     return input ? list.add(input) : "";
   };
-  const text = prompt.replace(MENTION_PATTERN, (token, kind: string, id: string) => {
-    if (kind === "asset") return list.add(assetInput(id, resolveAsset));
-    return sendsMentioned ? nameNode(id) : token;
-  });
-  return list.contextOf(text);
+  const write = (text: string) =>
+    text.replace(MENTION_PATTERN, (token, kind: string, id: string) => {
+      if (kind === "asset") return list.add(assetInput(id, resolveAsset));
+      return sendsMentioned ? nameNode(id) : token;
+    });
+  return list.contextOf(pieces.map(({ text, isLabel }) => (isLabel && spoken.get(text)?.text) || write(text)).join(""));
 }

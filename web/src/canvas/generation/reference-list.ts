@@ -22,11 +22,13 @@ export class ReferenceList {
   };
   readonly #appendix: string[] = [];
   readonly #labels = new Map<string, string>();
-  readonly #options: { isLabelled: boolean; prompt: string };
+  readonly #options: { isLabelled: boolean; isSpoken?: boolean; prompt: string };
   #textCount = 0;
 
-  /** The prompt speaks of labelled texts by their label; other texts are added to it as they are. */
-  constructor(options: { isLabelled: boolean; prompt: string }) {
+  /**
+   * The prompt speaks of labelled texts by their label, unless it is read out; other texts are added to it as they are.
+   */
+  constructor(options: { isLabelled: boolean; isSpoken?: boolean; prompt: string }) {
     this.#options = options;
   }
 
@@ -34,7 +36,7 @@ export class ReferenceList {
   add(input: ReferenceInput): string {
     switch (input.type) {
       case "group":
-        return input.children.map((child) => this.add(child)).join("、");
+        return input.children.map((child) => this.add(child)).join(this.#options.isSpoken ? "\n" : "、");
       case "text":
         return this.#once(`text:${input.nodeId}`, () => this.#addText(input.text));
       case "image":
@@ -54,7 +56,8 @@ export class ReferenceList {
 
   #addText(text: string): string {
     const label = `【${referenceLabel("text", this.#textCount++)}】`;
-    const { isLabelled, prompt } = this.#options;
+    const { isLabelled, isSpoken, prompt } = this.#options;
+    if (isLabelled && isSpoken) return text;
     if (isLabelled) this.#appendix.push(`${label}\n${text}`);
     else if (!standsIn(prompt, text)) this.#appendix.push(text);
     return label;
