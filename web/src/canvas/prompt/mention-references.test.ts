@@ -68,6 +68,18 @@ test("a picture that is changed comes before what is connected to it", () => {
   expect(labels).toEqual(["target Image 1", "other Image 2"]);
 });
 
+test("a picture in a group that is connected to it has one number, as it goes out once", () => {
+  const [target, other] = ["target", "other"].map((id) =>
+    node(id, "image", { content: `blob:${id}`, groupId: "group" }),
+  );
+  if (!target || !other) throw new Error();
+  const nodes = [node("group", "group", {}), target, other];
+  const connections = [{ id: "c", fromNodeId: "group", toNodeId: "target" }];
+  const config = resolveNodeSettingsConfig(new TestCanvas().config, target, "image");
+  const references = mentionReferences({ node: target, mode: "image", config, nodes, connections });
+  expect(references.map(({ nodeId, label }) => `${nodeId} ${label}`)).toEqual(["target Image 1", "other Image 2"]);
+});
+
 test("a mention keeps its picture when others come or go, and goes with its own", () => {
   const name = (...ids: string[]) => ids.map((id, index) => reference(id, `Image ${index + 1}`));
   const prompt = "Image 1, Image 2 and Image 3";

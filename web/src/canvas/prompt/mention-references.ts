@@ -38,7 +38,8 @@ export function mentionReferences({ node, mode, config, nodes, connections }: Me
   const inputs = flattenInputs(collectUpstreamInputs(sourceId, nodes, connections, { strictReferences }));
   const connected = inputs.flatMap((input) => {
     const source = nodes.find(({ id }) => id === input.nodeId);
-    if (!source) return [];
+    // It is one of a group that is connected to it, and goes out once.
+    if (!source || (changed > 0 && source.id === node.id)) return [];
     const count = input.type === "image" ? input.images.length : 1;
     return take(source, input.type, count, input.type === "text" ? input.text : undefined);
   });
