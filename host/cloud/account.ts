@@ -57,20 +57,26 @@ export function createAccount(options: AccountOptions) {
   /** Each wish of the user about signing in or out ends what went before it. */
   let wish = 0;
   let reading = 0;
-  /** He is, or may be, signed in, and his account hasn't been seen yet. */
+  /** He is, or may be, signed in, and his account hasn't been seen yet: also while he tries to sign in anew. */
   let isArriving = false;
   let again: NodeJS.Timeout | undefined;
   let isDisposed = false;
 
   function publish(next: AccountState): void {
     if (isDisposed) return;
+    if (next.state === "signed-out") isArriving = false;
     state = next;
     options.onState(next);
   }
 
+  /** Whoever may be signed in all the same, from an earlier start of the program, is asked for again. */
+  function giveUp(code: AccountErrorCode): void {
+    publish({ state: "error", code });
+    tryAgainLater();
+  }
+
   function newWish(): number {
     clearTimeout(again);
-    isArriving = false;
     if (attempt) givenUp.add(attempt.state);
     attempt = null;
     starting = null;
@@ -132,7 +138,7 @@ export function createAccount(options: AccountOptions) {
     } catch (failure) {
       if (mine !== wish) return;
       attempt = null;
-      publish({ state: "error", code: errorCodeOf(failure, "auth_start_failed") });
+      giveUp(errorCodeOf(failure, "auth_start_failed"));
     }
   }
 
@@ -148,14 +154,14 @@ export function createAccount(options: AccountOptions) {
     const { codeVerifier, state: expected, expiresAt } = attempt;
     attempt = null;
     const mine = wish;
-    if (!isSameSecret(expected, received)) return publish({ state: "error", code: "auth_callback_invalid" });
-    if (expiresAt <= now()) return publish({ state: "error", code: "auth_expired" });
+    if (!isSameSecret(expected, received)) return giveUp("auth_callback_invalid");
+    if (expiresAt <= now()) return giveUp("auth_expired");
     reading += 1;
     publish({ state: "loading" });
     try {
       await cloud.exchange({ code, codeVerifier, state: expected }, () => mine === wish && !isDisposed);
     } catch (failure) {
-      if (mine === wish) publish({ state: "error", code: errorCodeOf(failure, "auth_callback_invalid") });
+      if (mine === wish) giveUp(errorCodeOf(failure, "auth_callback_invalid"));
       return;
     }
     if (mine !== wish) return;
@@ -185,8 +191,7 @@ export function createAccount(options: AccountOptions) {
         publish({ state: "signed-out" });
       } catch (failure) {
         if (mine !== wish) return;
-        publish({ state: "error", code: errorCodeOf(failure, "account_refresh_failed") });
-        tryAgainLater();
+        giveUp(errorCodeOf(failure, "account_refresh_failed"));
       }
     },
 
@@ -217,7 +222,8 @@ export function createAccount(options: AccountOptions) {
     async cancelSignIn(): Promise<void> {
       if (state.state !== "signing-in") return;
       newWish();
-      publish({ state: "signed-out" });
+      if (isArriving) giveUp("account_refresh_failed");
+      else publish({ state: "signed-out" });
     },
 
     refresh: () => read(),

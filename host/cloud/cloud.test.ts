@@ -150,6 +150,12 @@ test("a cloud that is away at the start, or right after signing in, is asked aga
   await vi.waitFor(() => expect(cloud.count(REFRESH)).toBe(2));
   await new Promise(setImmediate);
   expect([name(), states.length]).toEqual(["error", told]);
+  // Who signs in anew meanwhile, in vain, is signed in all the same once the cloud is back.
+  await account.signIn();
+  expect(account.getState()).toEqual({ state: "error", code: "auth_start_failed" });
+  const starting = account.signIn();
+  await account.cancelSignIn();
+  await starting;
   play.reply = undefined;
   await vi.advanceTimersByTimeAsync(60_000);
   await vi.waitFor(() => expect(name()).toBe("ready"));

@@ -23,6 +23,7 @@ function fakeHost() {
     getState: vi.fn(() => read.promise),
     signIn: vi.fn(() => signIn.promise),
     signOut: vi.fn(async () => {}),
+    cancelSignIn: vi.fn(async () => {}),
     onChanged: vi.fn((listener: typeof push) => {
       push = listener;
       return unsubscribe;
@@ -67,6 +68,13 @@ test("an action runs once at a time and keeps no other waiting; without a host n
   host.signIn.resolve();
   await running;
   expect(host.account.signIn).toHaveBeenCalledOnce();
+
+  // One that was given up while a silent cloud was waited for doesn't stand in for the next.
+  host.account.signIn.mockReturnValueOnce(new Promise(() => {}));
+  void store().signIn();
+  await store().cancelSignIn();
+  await store().signIn();
+  expect(host.account.signIn).toHaveBeenCalledTimes(3);
   vi.stubGlobal("window", {});
   await store().signIn();
   await store().initialize();

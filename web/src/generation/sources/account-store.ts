@@ -80,6 +80,8 @@ export const useAccountStore = create<AccountStore>()((set, get) => {
       await bridge()?.retrySignIn();
     },
     cancelSignIn: async () => {
+      // One that still waits for a silent cloud must not stand in for the next.
+      acting.delete("signIn");
       await bridge()?.cancelSignIn();
     },
     dispose: () => {
