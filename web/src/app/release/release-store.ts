@@ -19,7 +19,7 @@ export const releaseBridge = () => globalThis.window?.lumavane?.appRelease ?? nu
 let starting: Promise<void> | null = null;
 
 /** What the host decided about the running version. The page never judges it itself. */
-export const useReleaseStore = create<ReleaseStore>()((set) => ({
+export const useReleaseStore = create<ReleaseStore>()((set, get) => ({
   state: INITIAL_RELEASE_STATE,
   snoozedUntil: null,
   releaseModalOpen: false,
@@ -36,10 +36,13 @@ export const useReleaseStore = create<ReleaseStore>()((set) => ({
     return starting;
   },
   refresh: async () => {
+    const { checkedAt } = get().state;
     try {
       const state = await releaseBridge()?.refresh();
-      if (state) set({ state });
-      return state !== undefined;
+      if (!state) return false;
+      set({ state });
+      // After a check in vain the host answers with what it knew before.
+      return state.checkedAt !== checkedAt;
     } catch {
       return false;
     }

@@ -1,9 +1,9 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import manifest from "../../../../package.json" with { type: "json" };
 import { INITIAL_RELEASE_STATE } from "../../lib/desktop/account.ts";
 import { APP_VERSION } from "./app-version.ts";
 import { isReleaseNewer, parseChangelog } from "./changelog.ts";
-import { RELEASE_SNOOZE_MS, shouldShowForceUpdate } from "./release-store.ts";
+import { RELEASE_SNOOZE_MS, shouldShowForceUpdate, useReleaseStore } from "./release-store.ts";
 
 test("the page tells the version of its package", () => {
   expect(APP_VERSION).toBe(`v${manifest.version}`);
@@ -32,6 +32,17 @@ test.each([
   ["0.2", "v0.1.0", false],
 ])("%s against %s is newer: %s", (candidate, installed, newer) => {
   expect(isReleaseNewer(candidate, installed)).toBe(newer);
+});
+
+test("a check that reached nobody doesn't count, though the host answers", async () => {
+  const known = { ...INITIAL_RELEASE_STATE, status: "up_to_date" as const, checkedAt: "2027-01-01T00:00:00.000Z" };
+  const refresh = vi.fn(async () => known);
+  vi.stubGlobal("window", { lumavane: { appRelease: { refresh } } });
+  expect([await useReleaseStore.getState().refresh(), await useReleaseStore.getState().refresh()]).toEqual([
+    true,
+    false,
+  ]);
+  vi.unstubAllGlobals();
 });
 
 test("only a forced update blocks the page, and a snooze ends", () => {
