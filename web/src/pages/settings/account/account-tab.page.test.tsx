@@ -138,3 +138,13 @@ test("a plan whose models can't be read changes nothing", async () => {
   await expect.element(page.getByText("No managed models are currently available for this plan.")).toBeVisible();
   expect(modes().image).toBe("byok");
 });
+
+test("who goes back to his own keys before the plan's models are there keeps them", async () => {
+  await openTab(READY);
+  let answer = (_: ManagedModelDescriptor[]) => {};
+  listModels.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
+  await page.getByRole("button", { name: /^Lumavane plan Use plan credits/ }).click();
+  await page.getByRole("group", { name: "Image" }).getByText("My API keys").click();
+  answer(MODELS);
+  await expect.poll(() => [modes().video, modes().image]).toEqual(["lumavane", "byok"]);
+});

@@ -13,13 +13,17 @@ export type Scope = CredentialCapability | "all";
 
 const concernsAgent = (scope: Scope) => scope === "all" || scope === "agent";
 
-function write(scope: Scope, mode: CredentialMode): void {
+const within = (scope: Scope) => (scope === "all" ? CAPABILITIES : [scope]);
+
+function write(chosen: readonly CredentialCapability[], mode: CredentialMode): void {
   const { config, updateConfig } = useAiConfigStore.getState();
-  const chosen = scope === "all" ? CAPABILITIES : [scope];
   const modes = Object.fromEntries(chosen.map((capability) => [capability, mode]));
   updateConfig("credentialModes", { ...config.credentialModes, ...modes });
-  if (concernsAgent(scope)) updateConfig("credentialMode", mode);
+  if (chosen.includes("agent")) updateConfig("credentialMode", mode);
 }
+
+/** What the user has given to his own keys since he chose the plan, whose models may take a while to come. */
+let sinceChosen = new Set<CredentialCapability>();
 
 /** The agent leaves a subscription of its own before anything else is chosen for it. */
 async function freeAgent(scope: Scope): Promise<void> {
@@ -27,8 +31,9 @@ async function freeAgent(scope: Scope): Promise<void> {
 }
 
 export async function chooseOwnKeys(scope: Scope): Promise<void> {
+  for (const capability of within(scope)) sinceChosen.add(capability);
   await freeAgent(scope);
-  write(scope, "byok");
+  write(within(scope), "byok");
 }
 
 async function pickPlanModels(scope: Scope): Promise<AiConfig["managedModels"] | undefined> {
@@ -47,12 +52,15 @@ async function pickPlanModels(scope: Scope): Promise<AiConfig["managedModels"] |
 
 /** Lets the user's plan pay. Answers with what keeps it from doing so. */
 export async function choosePlan(scope: Scope): Promise<MessageKey | undefined> {
+  const taken = new Set<CredentialCapability>();
+  sinceChosen = taken;
   try {
     const managedModels = await pickPlanModels(scope);
     if (!managedModels) return "config.credentialMode.catalogEmpty";
-    await freeAgent(scope);
+    if (!taken.has("agent")) await freeAgent(scope);
     useAiConfigStore.getState().updateConfig("managedModels", managedModels);
-    write(scope, "lumavane");
+    const chosen = within(scope).filter((capability) => !taken.has(capability));
+    write(chosen, "lumavane");
     return undefined;
   } catch {
     return "config.credentialMode.catalogUnavailable";
