@@ -55,6 +55,8 @@ test("a provider is added with its address and key, and its models are chosen fr
   // As many type it: the key must not go to the page's own server.
   await page.getByLabelText("API endpoint").fill(user.url.replace("http://", " "));
   await button("Select models").click();
+  await page.getByPlaceholder("Enter a model name").fill("gpt-hidden");
+  await userEvent.keyboard("{Enter}");
   await button("Fetch model list").click();
   await expect.element(page.getByText("Fetched 4 models")).toBeVisible();
   expect(await user.requests()).toMatchObject([
@@ -64,7 +66,7 @@ test("a provider is added with its address and key, and its models are chosen fr
   await page.getByLabelText("gpt-5.5").click();
   await button("Confirm").click();
   await expect.element(page.getByText("Image models 1")).toBeVisible();
-  await expect.element(page.getByText("Text models 1")).toBeVisible();
+  await expect.element(page.getByText("Text models 2")).toBeVisible();
   expect(config().channels[1]?.models).toEqual([]);
   await button("Save").click();
   expect(config().channels[1]).toMatchObject({
@@ -72,6 +74,7 @@ test("a provider is added with its address and key, and its models are chosen fr
     baseUrl: user.url,
     apiKey: "settings-1",
     models: [
+      { name: "gpt-hidden", capability: "text" },
       { name: "gpt-5.5", capability: "text" },
       { name: "gpt-image-2", capability: "image" },
     ],

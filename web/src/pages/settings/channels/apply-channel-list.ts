@@ -30,7 +30,8 @@ export function applyChannelList(config: AiConfig, channels: Channel[]): AiConfi
     channels,
     models: listAllModelRefs(channels),
     baseUrl: first?.baseUrl || config.baseUrl,
-    apiKey: first?.apiKey || config.apiKey,
+    // A key that was taken away must not stay here, nor go out with an export.
+    apiKey: first?.apiKey ?? "",
     apiFormat: first?.apiFormat || config.apiFormat,
   };
   const pick = (capability: ModelCapability, old: ModelRef) => {

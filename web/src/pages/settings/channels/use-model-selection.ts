@@ -26,7 +26,12 @@ export function useModelSelection(channel: Channel, existing: readonly string[])
   const isFal = channel.provider === "fal";
   const hasCatalog = isFal || channel.provider === "openrouter";
 
-  const [listed, setListed] = useState<readonly string[]>(() => (isAutodl ? AUTODL_WORKFLOWS.map(({ id }) => id) : []));
+  /** Apart from what the provider lists, which would take their place. */
+  const [typed, setTyped] = useState<readonly string[]>([]);
+  const [fetched, setFetched] = useState<readonly string[]>(() =>
+    isAutodl ? AUTODL_WORKFLOWS.map(({ id }) => id) : [],
+  );
+  const listed = useMemo(() => unique([...typed, ...fetched]), [typed, fetched]);
   const [ticked, setTicked] = useState<ReadonlySet<string>>(() => new Set(existing));
   const [tab, setTab] = useState<SelectionTab>(existing.length > 0 ? "existing" : "new");
   const [search, setSearch] = useState("");
@@ -102,7 +107,7 @@ export function useModelSelection(channel: Channel, existing: readonly string[])
     try {
       const names = unique(await fetchChannelModels(channel, { signal: controller.signal }));
       if (controller.signal.aborted) return;
-      setListed(names);
+      setFetched(names);
       setTab("new");
       notify("success", translate("config.modelSelect.fetched", { count: names.length }), OUTCOME);
     } catch (error) {
@@ -126,7 +131,7 @@ export function useModelSelection(channel: Channel, existing: readonly string[])
   function addName(typed: string) {
     const name = typed.trim();
     if (!name) return;
-    if (!news.includes(name) && !existing.includes(name)) setListed((before) => [name, ...before]);
+    if (!news.includes(name) && !existing.includes(name)) setTyped((before) => [name, ...before]);
     const builtin = isFal && !known.has(name) ? buildFalCatalogEntry(name) : undefined;
     if (builtin) {
       const metadata = { ...builtin.metadata, ...catalogOf(name) };
