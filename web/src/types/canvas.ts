@@ -85,6 +85,8 @@ export interface NodeMetadata {
   prompt?: string;
   /** What the user typed for a prompt that went out with connected texts and names of assets, while that one stands. */
   typedPrompt?: { text: string; sent: string };
+  /** The nodes behind the labels in the prompt as the panel wrote it: others may come and go while it is closed. */
+  mentions?: { text: string; nodes: Record<string, string> };
   /** What the prompt panel edits on a node that already has content, and what a configuration node composes. */
   composerContent?: string;
   generationMode?: GenerationMode;

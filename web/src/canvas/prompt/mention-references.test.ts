@@ -7,7 +7,7 @@ import { composeNodeRequest } from "../generation/node-request.ts";
 import { TestCanvas } from "../generation/test-canvas.ts";
 import { resolveNodeSettingsConfig } from "../node-settings/node-config.ts";
 import { mentionReferences } from "./mention-references.ts";
-import { relabelMentions } from "./relabel-mentions.ts";
+import { mentionsIn, relabelMentions, relabelWritten } from "./relabel-mentions.ts";
 
 beforeEach(() => {
   vi.stubGlobal("localStorage", { setItem() {}, getItem: () => null });
@@ -85,4 +85,16 @@ test("a mention keeps its picture when others come or go, and goes with its own"
   const prompt = "Image 1, Image 2 and Image 3";
   expect(relabelMentions(prompt, name("a", "b", "c"), name("own", "a", "b", "c"))).toBe("Image 2, Image 3 and Image 4");
   expect(relabelMentions(prompt, name("a", "b", "c"), name("a", "c"))).toBe("Image 1,  and Image 2");
+});
+
+test.each([
+  ["the first was deleted", "b c", "Image 1 beside Image 2", " beside Image 1"],
+  ["one came before them", "new a b", "Image 1 beside Image 2", "Image 2 beside Image 3"],
+  ["another one was put in the place of the only one", "new", "Image 1", "Image 1"],
+  ["nothing is connected any more", "", "Image 1 beside Image 2", "Image 1 beside Image 2"],
+])("a prompt that was written earlier means the same pictures: %s", (_, connected, prompt, expected) => {
+  const name = (ids: string) => ids.split(" ").flatMap((id, index) => (id ? reference(id, `Image ${index + 1}`) : []));
+  const mentions = mentionsIn(prompt, name(prompt === "Image 1" ? "a" : "a b c"));
+  expect(mentions && relabelWritten(mentions, prompt, name(connected))).toBe(expected);
+  expect(mentionsIn("a cat", name("a"))).toBeUndefined();
 });

@@ -1,18 +1,37 @@
 import { mentionLabels, splitAtLabels } from "../../project/graph/mention-text.ts";
 import type { ComposerReference } from "../../project/graph/references.ts";
+import type { NodeMetadata } from "../../types/canvas.ts";
+
+type Named = Pick<ComposerReference, "nodeId" | "label" | "active">;
 
 /**
  * Calls each mention in a prompt what its reference is called now: "Image 1" must not turn into another picture when
  * one is taken out or comes first. A mention of what is gone goes with it.
  */
-export function relabelMentions(
-  prompt: string,
-  before: readonly ComposerReference[],
-  now: readonly ComposerReference[],
-): string {
+export function relabelMentions(prompt: string, before: readonly Named[], now: readonly Named[]): string {
   const labels = new Map(now.map(({ nodeId, label }) => [nodeId, label]));
   const rename = (label: string) => labels.get(before.find((one) => one.label === label)?.nodeId ?? "") ?? "";
   return splitAtLabels(prompt, mentionLabels(before))
     .map(({ text, isLabel }) => (isLabel ? rename(text) : text))
     .join("");
+}
+
+/** Which nodes a prompt speaks of, when it speaks of any. */
+export function mentionsIn(text: string, references: readonly ComposerReference[]): NodeMetadata["mentions"] {
+  const isNaming = splitAtLabels(text, mentionLabels(references)).some(({ isLabel }) => isLabel);
+  const nodes = Object.fromEntries(references.map(({ label, nodeId }) => [label, nodeId]));
+  return isNaming ? { text, nodes } : undefined;
+}
+
+/**
+ * The same for a prompt that was written earlier. A label whose node has gone stays where nothing else that was known
+ * then has taken it: a new picture in its place is meant by it.
+ */
+export function relabelWritten({ nodes }: NonNullable<NodeMetadata["mentions"]>, text: string, now: readonly Named[]) {
+  const before = Object.entries(nodes).map(([label, nodeId]) => ({ label, nodeId, active: true }));
+  const known = new Set(before.map(({ nodeId }) => nodeId));
+  const kept = before.filter(
+    ({ label, nodeId }) => !now.some((one) => one.nodeId === nodeId || (one.label === label && known.has(one.nodeId))),
+  );
+  return relabelMentions(text, before, [...now, ...kept]);
 }

@@ -4,11 +4,17 @@ import type { CanvasNode } from "../../types/canvas.ts";
 import { isEditing, promptOf, promptPatch, promptToSendAgain } from "../generation/prompt-text.ts";
 import { changeMetadata } from "../open/actions/change-node.ts";
 import { useCanvas } from "../open/canvas-context.ts";
-import { relabelMentions } from "./relabel-mentions.ts";
+import { mentionsIn, relabelMentions, relabelWritten } from "./relabel-mentions.ts";
 
-/** A picture was asked for before it took the first place among the references of its own node. */
+/**
+ * The prompt as it reads with the references of now. A picture was asked for before it took the first place among those
+ * of its own node.
+ */
 function textToStartWith(node: CanvasNode, references: readonly ComposerReference[]): string {
   const text = isEditing(node) ? promptOf(node.metadata) : promptToSendAgain(node.metadata);
+  const { mentions } = node.metadata;
+  // Sent prompts are trimmed.
+  if (mentions?.text.trim() === text.trim()) return relabelWritten(mentions, text, references);
   const isFirst = references[0]?.nodeId === node.id;
   if (!isFirst || node.metadata.composerContent !== undefined) return text;
   const places = references.slice(1).filter(({ kind }) => kind === "image");
@@ -49,7 +55,8 @@ export function usePromptText(node: CanvasNode, references: readonly ComposerRef
   const write = (next: string) => {
     setText(next);
     const current = board.node(node.id);
-    if (current) changeMetadata(board, node.id, promptPatch(current, next), "prompt");
+    const patch = { mentions: mentionsIn(next, last.current.references) };
+    if (current) changeMetadata(board, node.id, { ...promptPatch(current, next), ...patch }, "prompt");
   };
 
   const wasEditing = isEditing(node);

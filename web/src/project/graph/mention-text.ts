@@ -15,7 +15,7 @@ export function findMentionQuery(text: string, caret: number): MentionQuery | nu
 }
 
 /** Longest first, so that "Image 10" is never taken for "Image 1". */
-export const mentionLabels = (references: readonly ComposerReference[]): string[] =>
+export const mentionLabels = (references: readonly Pick<ComposerReference, "label" | "active">[]): string[] =>
   [...new Set(references.flatMap(({ active, label }) => (active && label ? label : [])))].sort(
     (a, b) => b.length - a.length,
   );
