@@ -231,10 +231,14 @@ test("access tokens are renewed in time, once for all, and only a refusal ends t
     [100_000, 2],
     [20_000, 3],
   ] as const) {
+    const before = await cloud.store.load();
+    const isRenewed = expected > refreshes();
     now = Date.now() + hour - left;
     await Promise.all([client.getReferral(), client.getReferral()]);
     await vi.waitFor(() => expect(refreshes(), `${left} ms left`).toBe(expected));
-    await cloud.store.load();
+    // A renewal beside the requests ends when the new token is written.
+    if (isRenewed) await vi.waitFor(async () => expect(await cloud.store.load()).not.toEqual(before));
+    await new Promise((resolve) => setTimeout(resolve, 10));
     now = Date.now();
   }
 
