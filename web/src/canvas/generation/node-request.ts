@@ -1,5 +1,6 @@
 import type { LibraryAssetResolver } from "../../generation/library/use-library-references.ts";
 import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
+import { directReferenceNodes } from "../../project/graph/references.ts";
 import { writesBackToSelf } from "../../project/model/node-registry.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { CanvasNode, Connection, GenerationMode } from "../../types/canvas.ts";
@@ -8,7 +9,7 @@ import { isFalMediaConfig } from "../node-settings/fal-config.ts";
 import { findUpstreamConfigNode } from "./lineage.ts";
 import { composeReferenceContext } from "./reference-context.ts";
 import type { GenerationRequestContext } from "./reference-input.ts";
-import { collectUpstreamInputs, nodeReferenceInputs } from "./upstream-inputs.ts";
+import { nodeReferenceInputs } from "./upstream-inputs.ts";
 
 export interface NodeRequest {
   nodeId: string;
@@ -42,7 +43,7 @@ export function inputsSourceOf({
   const strictReferences = needsStrictReferences(config, mode);
   const isConfig = nodes.some(({ id, type }) => id === nodeId && type === "config");
   if (mode !== "video" || isConfig) return nodeId;
-  const hasOwn = collectUpstreamInputs(nodeId, nodes, connections, { strictReferences }).length > 0;
+  const hasOwn = directReferenceNodes(nodeId, nodes, connections, { strictReferences }).length > 0;
   return (!hasOwn && findUpstreamConfigNode(nodeId, nodes, connections)?.id) || nodeId;
 }
 

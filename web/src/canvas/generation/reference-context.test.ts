@@ -43,3 +43,23 @@ test.each([
   await board.generate(id, "audio", prompt);
   expect(board.asked).toMatchObject([{ what: "sound", prompt: said }]);
 });
+
+test("a node is made from what is connected to it; what goes into its configuration node with it only when it is named", async () => {
+  const board = new TestCanvas();
+  for (const id of ["fox", "sea"]) board.add(id, "image", { content: `data:${id}` });
+  board.add("new", "image");
+  board.add("config", "config");
+  board.connect("new>config", "sea>config");
+  const ask = async (prompt: string) => {
+    board.nodes = board.nodes.map((node) => (node.id === "new" ? { ...node, metadata: {} } : node));
+    await board.generate("new", "image", prompt);
+    return board.asked.at(-1)?.pictures;
+  };
+  expect(await ask("a cat")).toEqual([]);
+  expect(await ask("a cat at 图片1")).toEqual(["data:sea"]);
+  board.connect("fox>new");
+  expect(await ask("a cat")).toEqual(["data:fox"]);
+  board.connect("config>sea");
+  await board.generate("config", "image", "both");
+  expect(board.asked.at(-1)?.pictures).toEqual([board.node("new").metadata.content, "data:sea"]);
+});

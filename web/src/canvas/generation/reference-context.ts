@@ -1,7 +1,7 @@
 import type { LibraryAssetResolver } from "../../generation/library/use-library-references.ts";
 import { splitAtLabels } from "../../project/graph/mention-text.ts";
 import { MENTION_PATTERN } from "../../project/graph/mention-tokens.ts";
-import { referenceLabel } from "../../project/graph/references.ts";
+import { directReferenceNodes, referenceLabel } from "../../project/graph/references.ts";
 import type { CanvasNode, Connection } from "../../types/canvas.ts";
 import type { ReferenceImage } from "../../types/media.ts";
 import { chosenViewsOf } from "./model-views.ts";
@@ -45,6 +45,16 @@ const textsByLabel = (inputs: readonly ReferenceInput[]) =>
     inputs.filter((input) => input.type === "text").map((input, index) => [referenceLabel("text", index), input]),
   );
 
+/** Whether the prompt speaks of one of the inputs, which are numbered after the pictures that are changed. */
+function namesAny(prompt: string, inputs: ReturnType<typeof flattenInputs>, changedPictures: number): boolean {
+  const places = { image: changedPictures, video: 0, audio: 0, text: 0 };
+  return inputs.some((input) => {
+    const label = referenceLabel(input.type, places[input.type]);
+    places[input.type] += input.type === "image" ? input.images.length : 1;
+    return prompt.includes(label);
+  });
+}
+
 /**
  * Puts a prompt together with what flows into its node. A composed prompt sends what it mentions, any other one
  * everything that is connected.
@@ -61,7 +71,10 @@ export function composeReferenceContext(
   const reference3dViews = chosenViewsOf(node);
   const inputs = collectUpstreamInputs(inputsSourceNodeId, nodes, connections, { strictReferences, reference3dViews });
   const sendsMentioned = (node && isComposed(node)) || (strictReferences && mentionsNode(prompt));
-  const connected = sendsMentioned ? [] : flattenInputs(inputs);
+  const offered = sendsMentioned ? [] : flattenInputs(inputs);
+  // What only goes into the same configuration node isn't shown as a reference: nobody expects it in a new picture.
+  const isConnected = directReferenceNodes(inputsSourceNodeId, nodes, connections, { strictReferences }).length > 0;
+  const connected = isConnected || namesAny(prompt, offered, sourceImages.length) ? offered : [];
   const spoken = textsByLabel(isSpoken ? connected : []);
   // Longest first, so that "Text 10" is never taken for "Text 1".
   const pieces = splitAtLabels(prompt, [...spoken.keys()].reverse());

@@ -43,15 +43,16 @@ test("references are numbered by kind and carry what can be shown of them", () =
   expect(references[4]?.label).toContain("2");
 });
 
-test("a node sees the inputs of its configuration node, else its own, groups opened", () => {
-  const connections = ["film>a", "a>config", "group>config", "b>config", "empty>config"].map((pair) => link(pair));
+test("a text sees the inputs of its configuration node first, a generation its own, groups opened", () => {
+  const connections = ["a>config", "group>config", "b>config", "empty>config"].map((pair) => link(pair));
+  expect(ids(upstreamReferenceNodes("a", nodes, [link("film>a"), ...connections]))).toEqual(["film"]);
   expect(ids(upstreamReferenceNodes("a", nodes, connections))).toEqual(["group", "b"]);
   expect(ids(upstreamReferenceNodes("a", nodes, connections, { strictReferences: true }))).toEqual([
     "group",
     "b",
     "empty",
   ]);
-  expect(ids(mentionReferencesOf(find("a"), nodes, connections))).toEqual(["b"]);
+  expect(ids(mentionReferencesOf(find("a"), nodes, [link("film>a"), ...connections]))).toEqual(["b"]);
   expect(ids(mentionReferencesOf(find("a"), nodes, [link("film>a"), link("note>a", true)]))).toEqual(["film"]);
   expect(ids(mentionReferencesOf(find("a"), nodes, []))).toEqual(["a"]);
   expect(ids(mentionReferencesOf(find("empty"), nodes, []))).toEqual([]);

@@ -82,14 +82,15 @@ export function configReferenceNodes(
   return directReferenceNodes(link.toNodeId, nodes, connections, options).filter(({ id }) => id !== nodeId);
 }
 
+/** What can go into a generation: what is connected to the node, else what goes with it into its configuration node. */
 export function upstreamReferenceNodes(
   nodeId: string,
   nodes: readonly CanvasNode[],
   connections: readonly Connection[],
   options?: ReferenceOptions,
 ): CanvasNode[] {
-  const shared = configReferenceNodes(nodeId, nodes, connections, options);
-  return shared.length > 0 ? shared : directReferenceNodes(nodeId, nodes, connections, options);
+  const direct = directReferenceNodes(nodeId, nodes, connections, options);
+  return direct.length > 0 ? direct : configReferenceNodes(nodeId, nodes, connections, options);
 }
 
 /** Puts a group's members in its place; each node stays where it comes first. */

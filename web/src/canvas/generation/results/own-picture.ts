@@ -28,5 +28,6 @@ export async function fillNodeItself(run: Run, payload: Payload): Promise<void> 
           errorDetails: undefined,
         }),
   );
-  host.openPanel(null);
+  // Whoever has gone on elsewhere may be writing in another panel.
+  if (host.getSelection().join() === run.selection) host.openPanel(null);
 }
