@@ -6,10 +6,12 @@ import type { CanvasNode, NodeMetadata } from "../../../types/canvas.ts";
 import { setUiLanguage } from "../../../ui/i18n/runtime.ts";
 import { createBoard } from "../board.ts";
 import { importFilesAt } from "../gestures/import-files.ts";
+import { selectOnly } from "../gestures/selection.ts";
 import { type OpenCanvas, openCanvas } from "../open-canvas.ts";
 import { nodeExtent } from "../view/node-extent.ts";
 import { addConnectedNode, addNode, RESULT_GAP } from "./add-node.ts";
 import { captureFrameNode } from "./capture-frame.ts";
+import { changeMetadata } from "./change-node.ts";
 import { importFilesIntoNode } from "./import-into-node.ts";
 import { reversePrompt, textToImage } from "./prompt-nodes.ts";
 import { saveNodeToLibrary } from "./save-to-library.ts";
@@ -167,6 +169,24 @@ test("many files come in a diagonal row, and one that can't be read doesn't stop
   expect(results.map(({ status }) => status === "fulfilled")).toEqual([true, true, false, true, true, true, true]);
   const places = state().nodes.map(({ title, position }) => [title, position.x, position.y]);
   expect(places.sort()).toEqual([0, 1, 3, 4, 5, 6].map((i) => [`${i}`, 40 * i, 40 * i]));
+});
+
+test("files come to hand, the last one too, but never close the panel that is written in by then", async () => {
+  open([node("other", "image")]);
+  const surface = new OffscreenCanvas(10, 10);
+  surface.getContext("2d");
+  const photo = new File([await surface.convertToBlob()], "a.png", { type: "image/png" });
+  const add = async (count: number) => {
+    await importFilesIntoNode(canvas, Array(count).fill(photo));
+    return state().nodes.at(-1)?.id;
+  };
+  const last = await add(3);
+  expect([[...state().selectedNodeIds], state().dialogNodeId]).toEqual([[last], last]);
+  selectOnly(canvas.board, ["other"], "other");
+  const coming = add(1);
+  changeMetadata(canvas.board, "other", { prompt: "a" });
+  await coming;
+  expect([state().nodes.length, [...state().selectedNodeIds], state().dialogNodeId]).toEqual([5, ["other"], "other"]);
 });
 
 test("a saved picture is called by what the user wrote, not by what was sent with it", async () => {

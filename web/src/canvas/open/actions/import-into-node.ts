@@ -2,6 +2,7 @@ import { isAtWork } from "../../../lib/script/node-picture.ts";
 import type { CanvasNode, NodeMetadata, Point } from "../../../types/canvas.ts";
 import { notify } from "../../../ui/controls/notify.tsx";
 import { importFailure, importFilesAt, isDroppableMediaFile, storeMediaFile } from "../gestures/import-files.ts";
+import { awaitArrival } from "../gestures/in-hand.ts";
 import { selectOnly } from "../gestures/selection.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 import { changeNode } from "./change-node.ts";
@@ -32,7 +33,10 @@ const NO_PLACE: NodeMetadata = {
 
 /** The node shows the file from now on, and becomes a node of the file's kind. */
 export async function fillNode(canvas: OpenCanvas, id: string, file: File): Promise<void> {
+  const { board } = canvas;
+  const arrival = awaitArrival(board);
   const { type, size, metadata } = await storeMediaFile(canvas, file, id);
+  const isAwaited = arrival.isAwaited();
   const fill = (node: CanvasNode): CanvasNode => ({
     ...node,
     type,
@@ -47,8 +51,10 @@ export async function fillNode(canvas: OpenCanvas, id: string, file: File): Prom
           },
     metadata: { ...node.metadata, ...NO_PLACE, ...metadata, ...(type === "image" && FORGOTTEN) },
   });
-  changeNode(canvas.board, id, fill);
-  if (canvas.board.node(id)) selectOnly(canvas.board, [id], canvas.board.getState().dialogNodeId);
+  changeNode(board, id, fill);
+  if (!isAwaited || !board.node(id)) return;
+  selectOnly(board, [id], board.getState().dialogNodeId);
+  arrival.taken();
 }
 
 /** Puts the first file into the node, if there is one that waits for nothing, and makes nodes of the others. */

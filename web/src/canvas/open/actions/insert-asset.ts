@@ -15,6 +15,7 @@ import { firstCharacters } from "../../../ui/shared/format.ts";
 import { measureImage } from "../../images/image-work.ts";
 import { assetTarget } from "../gestures/asset-target.ts";
 import { MEDIA_NODE_MAX_HEIGHT, MEDIA_NODE_MAX_WIDTH } from "../gestures/import-files.ts";
+import { awaitArrival } from "../gestures/in-hand.ts";
 import { selectOnly } from "../gestures/selection.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 import { addInFreePlace } from "../view/free-place.ts";
@@ -85,6 +86,7 @@ const titleOf = ({ title, kind }: AssetLibraryEntry, { content = "" }: NodeMetad
 export async function insertAsset(canvas: OpenCanvas, asset: AssetLibraryEntry): Promise<void> {
   const { board, camera } = canvas;
   const made = createCanvasNode(asset.kind, camera.centre());
+  const arrival = awaitArrival(board);
   let content: [NodeMetadata, Size?];
   try {
     content = await contentOf(canvas, asset, made.id);
@@ -99,6 +101,9 @@ export async function insertAsset(canvas: OpenCanvas, asset: AssetLibraryEntry):
     ...{ width, height, title: titleOf(asset, metadata) },
     metadata: { ...made.metadata, ...metadata },
   };
-  const placed = addInFreePlace(canvas, node);
+  const isAwaited = arrival.isAwaited();
+  const placed = addInFreePlace(canvas, node, isAwaited);
+  if (!isAwaited) return;
   selectOnly(board, [placed.id], asset.kind === "image" ? placed.id : null);
+  arrival.taken();
 }

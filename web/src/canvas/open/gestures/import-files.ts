@@ -10,6 +10,7 @@ import { measureImage } from "../../images/image-work.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 import { addInFreePlace } from "../view/free-place.ts";
 import { assetTarget } from "./asset-target.ts";
+import { awaitArrival, type LateArrival } from "./in-hand.ts";
 import { selectOnly } from "./selection.ts";
 
 export const MEDIA_NODE_MAX_WIDTH = 420;
@@ -58,16 +59,20 @@ export async function storeMediaFile(
 }
 
 /** Makes a node of the file and selects it. Its middle is on the point; without one it finds a free place. */
-async function importFileAt(canvas: OpenCanvas, file: File, at?: Point): Promise<CanvasNode> {
+async function importFileAt(canvas: OpenCanvas, file: File, arrival: LateArrival, at?: Point): Promise<CanvasNode> {
   const { board } = canvas;
   const id = `${kindOf(file)}-${Date.now()}-${suffix()}`;
   const { type, size, metadata } = await storeMediaFile(canvas, file, id);
   const { width, height } = size;
   const position = at ? { x: at.x - width / 2, y: at.y - height / 2 } : canvas.camera.centre();
   const made: CanvasNode = { id, type, title: file.name, position, width, height, metadata };
-  const node = at ? made : addInFreePlace(canvas, made);
+  const isAwaited = arrival.isAwaited();
+  const node = at ? made : addInFreePlace(canvas, made, isAwaited);
   if (at) board.edit(({ nodes }) => ({ nodes: [...nodes, node] }));
-  selectOnly(board, [id], type === "audio" ? null : id);
+  if (isAwaited) {
+    selectOnly(board, [id], type === "audio" ? null : id);
+    arrival.taken();
+  }
   return node;
 }
 
@@ -83,9 +88,10 @@ export async function importFilesAt(
 ): Promise<PromiseSettledResult<CanvasNode>[]> {
   const results: PromiseSettledResult<CanvasNode>[] = [];
   const waiting = files.entries();
+  const arrival = awaitArrival(canvas.board);
   const work = async () => {
     for (const [i, file] of waiting) {
-      const node = importFileAt(canvas, file, at && { x: at.x + STEP * i, y: at.y + STEP * i });
+      const node = importFileAt(canvas, file, arrival, at && { x: at.x + STEP * i, y: at.y + STEP * i });
       [results[i]] = await Promise.allSettled([node]);
     }
   };

@@ -47,11 +47,11 @@ function findFreePlace({ board, camera, frames }: OpenCanvas, { width, height }:
   return middle;
 }
 
-/** Adds a node whose place nobody chose where it hides nothing, and is seen whole. */
-export function addInFreePlace(canvas: OpenCanvas, made: CanvasNode): CanvasNode {
+/** Adds a node whose place nobody chose where it hides nothing, and is seen whole unless the view is to stay. */
+export function addInFreePlace(canvas: OpenCanvas, made: CanvasNode, isRevealed = true): CanvasNode {
   const { board } = canvas;
   const node = besideCovered({ ...made, position: findFreePlace(canvas, made) }, board.getState().nodes);
   board.edit(({ nodes }) => ({ nodes: [...nodes, node] }));
-  revealNode(canvas, node);
+  if (isRevealed) revealNode(canvas, node);
   return node;
 }
