@@ -22,6 +22,8 @@ export interface ManagedClientOptions {
 export function createManagedClient({ gatewayOrigin, cloud, files, fetch, now = Date.now }: ManagedClientOptions) {
   const credentials = createGatewayCredentials(cloud, now);
   const running = new Set<AbortController>();
+  /** Those that the gateway has, or may have, and hasn't refused. */
+  const withGateway = new WeakSet<AbortSignal>();
   let catalogue: { models: ManagedModelDescriptor[]; at: number } | null = null;
   let loading: Promise<ManagedModelDescriptor[]> | null = null;
   /** Raised with each reset: what waited since before then ends. */
@@ -72,8 +74,10 @@ export function createManagedClient({ gatewayOrigin, cloud, files, fetch, now = 
     const { headers, body } = packBody(request);
     headers.set("authorization", `Bearer ${secret}`);
     const { method, path } = request;
+    withGateway.add(signal);
     const response = await fetch(gatewayOrigin + path, { method, headers, signal, ...(body ? { body } : {}) });
     if (response.status !== 401) return response;
+    withGateway.delete(signal);
     await response.body?.cancel();
     return null;
   }
@@ -162,7 +166,11 @@ export function createManagedClient({ gatewayOrigin, cloud, files, fetch, now = 
       catalogue = null;
       loading = null;
       credentials.forget();
-      for (const one of running) one.abort(new ManagedFailure("managed_request_aborted"));
+      for (const one of running) {
+        // Nobody must wonder whether an order is paid for that was never taken.
+        const isOpen = withGateway.has(one.signal);
+        one.abort(isOpen ? new ManagedFailure("managed_request_aborted") : new CloudFailure("signed_out"));
+      }
       await files.discardAll();
     },
   };

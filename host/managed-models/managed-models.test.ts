@@ -201,12 +201,23 @@ test("a request ends when its page gives it up, is reloaded, or the user signs o
   page.reload();
   await expect(second).rejects.toThrow("managed_request_aborted");
 
+  const asked = seen.length;
   const third = wait("one").catch((failure: Error) => failure.message);
+  await vi.waitFor(() => expect(seen).toHaveLength(asked + 1));
   await account.logout();
   expect(await third).toBe("managed_request_aborted");
   const before = seen.length;
   await expect(order("b")).rejects.toThrow("signed_out");
   expect(seen.slice(before).map(({ route }) => route)).toEqual([]);
+});
+
+test("an order that is refused because the session is over counts as never taken", async () => {
+  const { order, play, next } = await start();
+  await order("a");
+  play.gatewaySecret = "revoked";
+  next.set(ROTATE, { status: 401 });
+  next.set("POST /v1/auth/desktop/refresh", { status: 401 });
+  await expect(order("b")).rejects.toThrow("signed_out");
 });
 
 test("a gateway that doesn't answer is given up at the limit of its class", async () => {
