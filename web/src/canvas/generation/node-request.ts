@@ -59,7 +59,7 @@ export function composeNodeRequest(request: NodeRequest): GenerationRequestConte
     strictReferences,
     sourceImages,
     inputsSourceNodeId,
-    isSpoken: mode === "audio",
+    mode,
     resolveAsset,
   });
 }

@@ -34,14 +34,16 @@ test.each([
   ["in the prompt of a sound", "sound", "文本2！ 文本1", "Good day！ Hello"],
   ["in a composed one", "config", "@[node:b]！ @[node:a]", "Good day！ Hello"],
   ["and what isn't mentioned follows", "sound", "So: 文本2", "So: Good day\n\nHello"],
+  ["nor does a picture show that", "picture", "A sign: 文本2", "A sign: Good day\n\nHello"],
 ])("a voice says texts where they are mentioned, and not what they are called: %s", async (_, id, prompt, said) => {
   const board = new TestCanvas();
   board.add("a", "text", { content: "Hello" });
   board.add("b", "text", { content: "Good day" });
-  board.add(id, id === "config" ? "config" : "audio", { composerContent: id === "config" ? prompt : undefined });
+  const type = { sound: "audio", picture: "image", config: "config" }[id] ?? "";
+  board.add(id, type, { composerContent: id === "config" ? prompt : undefined });
   board.connect(`a>${id}`, `b>${id}`);
-  await board.generate(id, "audio", prompt);
-  expect(board.asked).toMatchObject([{ what: "sound", prompt: said }]);
+  await board.generate(id, id === "picture" ? "image" : "audio", prompt);
+  expect(board.asked.map((asked) => asked.prompt)).toEqual([said]);
 });
 
 test("a node is made from what is connected to it; what goes into its configuration node with it only when it is named", async () => {

@@ -2,7 +2,7 @@ import type { LibraryAssetResolver } from "../../generation/library/use-library-
 import { splitAtLabels } from "../../project/graph/mention-text.ts";
 import { MENTION_PATTERN } from "../../project/graph/mention-tokens.ts";
 import { directReferenceNodes, referenceLabel } from "../../project/graph/references.ts";
-import type { CanvasNode, Connection } from "../../types/canvas.ts";
+import type { CanvasNode, Connection, GenerationMode } from "../../types/canvas.ts";
 import type { ReferenceImage } from "../../types/media.ts";
 import { chosenViewsOf } from "./model-views.ts";
 import type { GenerationRequestContext, ReferenceInput } from "./reference-input.ts";
@@ -16,8 +16,8 @@ export interface CompositionOptions {
   sourceImages?: readonly ReferenceImage[];
   /** Whose inputs go out in place of the node's own. */
   inputsSourceNodeId?: string;
-  /** A voice reads all of it: texts are said where they are mentioned, and not called by their labels. */
-  isSpoken?: boolean;
+  /** What is made. Only who writes texts knows what "Text 1" is: others would draw it, or say it. */
+  mode?: GenerationMode;
   resolveAsset: LibraryAssetResolver;
 }
 
@@ -66,7 +66,13 @@ export function composeReferenceContext(
   prompt: string,
   options: CompositionOptions,
 ): GenerationRequestContext {
-  const { strictReferences = false, sourceImages = [], inputsSourceNodeId = nodeId, isSpoken, resolveAsset } = options;
+  const {
+    strictReferences = false,
+    sourceImages = [],
+    inputsSourceNodeId = nodeId,
+    mode = "text",
+    resolveAsset,
+  } = options;
   const node = nodes.find(({ id }) => id === nodeId);
   const reference3dViews = chosenViewsOf(node);
   const inputs = collectUpstreamInputs(inputsSourceNodeId, nodes, connections, { strictReferences, reference3dViews });
@@ -75,15 +81,15 @@ export function composeReferenceContext(
   // What only goes into the same configuration node isn't shown as a reference: nobody expects it in a new picture.
   const isConnected = directReferenceNodes(inputsSourceNodeId, nodes, connections, { strictReferences }).length > 0;
   const connected = isConnected || namesAny(prompt, offered, sourceImages.length) ? offered : [];
-  const spoken = textsByLabel(isSpoken ? connected : []);
+  const named = textsByLabel(mode === "text" ? [] : connected);
   // Longest first, so that "Text 10" is never taken for "Text 1".
-  const pieces = splitAtLabels(prompt, [...spoken.keys()].reverse());
-  const said = new Set<ReferenceInput | undefined>(
-    pieces.map(({ text, isLabel }) => (isLabel ? spoken.get(text) : undefined)),
+  const pieces = splitAtLabels(prompt, [...named.keys()].reverse());
+  const inPlace = new Set<ReferenceInput | undefined>(
+    pieces.map(({ text, isLabel }) => (isLabel ? named.get(text) : undefined)),
   );
-  const list = new ReferenceList({ isLabelled: sendsMentioned, isSpoken, prompt });
+  const list = new ReferenceList({ isLabelled: sendsMentioned, isSpoken: mode === "audio", prompt });
   if (sourceImages.length > 0) list.add({ nodeId: "", title: "", type: "image", images: sourceImages });
-  for (const input of connected) if (!said.has(input)) list.add(input);
+  for (const input of connected) if (!inPlace.has(input)) list.add(input);
 
   const members = strictReferences ? inputs.flatMap((input) => (input.type === "group" ? input.children : [])) : [];
   const nameNode = (id: string): string => {
@@ -96,5 +102,5 @@ export function composeReferenceContext(
       if (kind === "asset") return list.add(assetInput(id, resolveAsset));
       return sendsMentioned ? nameNode(id) : token;
     });
-  return list.contextOf(pieces.map(({ text, isLabel }) => (isLabel && spoken.get(text)?.text) || write(text)).join(""));
+  return list.contextOf(pieces.map(({ text, isLabel }) => (isLabel && named.get(text)?.text) || write(text)).join(""));
 }

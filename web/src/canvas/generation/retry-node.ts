@@ -88,7 +88,7 @@ async function findContext(retry: Retry): Promise<GenerationRequestContext | und
   if (mode === "image") {
     // Pictures that the node holds already aren't what this one is made of.
     const strictReferences = needsStrictReferences(config, mode);
-    return composeReferenceContext(source.id, nodes, connections, wording, { strictReferences, resolveAsset });
+    return composeReferenceContext(source.id, nodes, connections, wording, { strictReferences, mode, resolveAsset });
   }
   return composeNodeRequest({ nodeId: source.id, mode, prompt: wording, config, nodes, connections, resolveAsset });
 }
