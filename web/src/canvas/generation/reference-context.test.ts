@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { ImageItem } from "../../types/canvas.ts";
 import { composeReferenceContext } from "./reference-context.ts";
 import { TestCanvas } from "./test-canvas.ts";
 
@@ -64,4 +65,18 @@ test("a node is made from what is connected to it; what goes into its configurat
   board.connect("config>sea");
   await board.generate("config", "image", "both");
   expect(board.asked.at(-1)?.pictures).toEqual([board.node("new").metadata.content, "data:sea"]);
+});
+
+test("a film takes the picture that a stack shows: another one of it would be its last frame", async () => {
+  const board = new TestCanvas();
+  const images = ["a", "b"].map((id) => ({ id, status: "success", content: `data:${id}`, mimeType: "image/png" }));
+  board.add("stack", "image", { content: "data:b", images: images as ImageItem[] });
+  const { nodes } = board;
+  const connections = [{ id: "c", fromNodeId: "stack", toNodeId: "film" }];
+  const sent = (["video", "image"] as const).map((mode) =>
+    composeReferenceContext("film", nodes, connections, "", {
+      ...{ strictReferences: true, mode, resolveAsset: () => undefined },
+    }).referenceImages.map(({ dataUrl }) => dataUrl),
+  );
+  expect(sent).toEqual([["data:b"], ["data:a", "data:b"]]);
 });

@@ -75,7 +75,11 @@ export function composeReferenceContext(
   } = options;
   const node = nodes.find(({ id }) => id === nodeId);
   const reference3dViews = chosenViewsOf(node);
-  const inputs = collectUpstreamInputs(inputsSourceNodeId, nodes, connections, { strictReferences, reference3dViews });
+  const inputs = collectUpstreamInputs(inputsSourceNodeId, nodes, connections, {
+    strictReferences,
+    reference3dViews,
+    mode,
+  });
   const sendsMentioned = (node && isComposed(node)) || (strictReferences && mentionsNode(prompt));
   const offered = sendsMentioned ? [] : flattenInputs(inputs);
   // What only goes into the same configuration node isn't shown as a reference: nobody expects it in a new picture.

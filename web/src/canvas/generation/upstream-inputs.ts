@@ -5,7 +5,7 @@ import {
 } from "../../project/graph/references.ts";
 import { MODEL3D_NODE_TYPE } from "../../project/model/builtin-node-types.ts";
 import { getNodeTypeDefinition } from "../../project/model/node-registry.ts";
-import type { CanvasNode, Connection } from "../../types/canvas.ts";
+import type { CanvasNode, Connection, GenerationMode } from "../../types/canvas.ts";
 import type { ReferenceImage, ReferenceMedia } from "../../types/media.ts";
 import { type ChosenViews, chosenViewsOf, modelImages } from "./model-views.ts";
 import type { ReferenceInput } from "./reference-input.ts";
@@ -13,6 +13,8 @@ import type { ReferenceInput } from "./reference-input.ts";
 export interface InputOptions extends ReferenceOptions {
   /** By default what the node itself has chosen. */
   reference3dViews?: ChosenViews;
+  /** What is made of it: a film takes the picture that a node shows, for each one is a frame of its own. */
+  mode?: GenerationMode;
 }
 
 type Medium = Pick<ReferenceImage, "storageKey" | "assetRef"> & { content?: string; mimeType?: string };
@@ -35,7 +37,7 @@ function mediumOf(kind: keyof typeof MEDIA, { id, title, metadata }: CanvasNode,
 
 function inputOf(
   node: CanvasNode,
-  { strictReferences = false, reference3dViews }: InputOptions,
+  { strictReferences = false, reference3dViews, mode }: InputOptions,
 ): ReferenceInput | undefined {
   const { id: nodeId, title, type, metadata } = node;
   if (type === "script") return undefined;
@@ -45,7 +47,7 @@ function inputOf(
 
   const views = type === MODEL3D_NODE_TYPE ? modelImages(node, reference3dViews) : [];
   if (views.length > 0) return { ...named, type: "image", images: views };
-  if (strictReferences && type === "image" && images.length > 0) {
+  if (strictReferences && mode !== "video" && type === "image" && images.length > 0) {
     // What failed of a batch is no reason to do without the rest.
     const kept = images.filter((item) => item.content || item.storageKey || item.assetRef);
     const files = (kept.length > 0 ? kept : images).map((item) =>

@@ -1,15 +1,11 @@
 import { useMemo } from "react";
 import { useShallow } from "zustand/react/shallow";
-import {
-  groupReferenceMembers,
-  type ReferenceOptions,
-  upstreamReferenceNodes,
-} from "../../project/graph/references.ts";
+import { groupReferenceMembers, upstreamReferenceNodes } from "../../project/graph/references.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import type { CanvasState } from "../open/board.ts";
 import { useCanvas, useCanvasState } from "../open/canvas-context.ts";
 import type { ReferenceInput } from "./reference-input.ts";
-import { collectUpstreamInputs } from "./upstream-inputs.ts";
+import { collectUpstreamInputs, type InputOptions } from "./upstream-inputs.ts";
 
 /** Some nodes of the canvas; the list stays the same while they only move. */
 export function usePickedNodes(pick: (state: CanvasState) => CanvasNode[]): readonly CanvasNode[] {
@@ -22,7 +18,10 @@ export function usePickedNodes(pick: (state: CanvasState) => CanvasNode[]): read
 }
 
 /** What flows into a node. */
-export function useUpstreamInputs(nodeId: string, { strictReferences = false }: ReferenceOptions = {}) {
+export function useUpstreamInputs(
+  nodeId: string,
+  { strictReferences = false, mode }: Pick<InputOptions, "strictReferences" | "mode"> = {},
+) {
   const { board } = useCanvas();
   const options = { strictReferences };
   const involved = usePickedNodes(({ nodes, connections }) =>
@@ -33,6 +32,6 @@ export function useUpstreamInputs(nodeId: string, { strictReferences = false }: 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the nodes involved tell when to collect anew.
   return useMemo((): readonly ReferenceInput[] => {
     const { nodes, connections } = board.getState();
-    return collectUpstreamInputs(nodeId, nodes, connections, { strictReferences });
-  }, [involved, board, nodeId, strictReferences]);
+    return collectUpstreamInputs(nodeId, nodes, connections, { strictReferences, mode });
+  }, [involved, board, nodeId, strictReferences, mode]);
 }

@@ -35,7 +35,7 @@ export function mentionReferences({ node, mode, config, nodes, connections }: Me
   const changed = mode === "image" ? ownPictures(node, strictReferences).length : 0;
   const own = changed > 0 ? [take(node, "image", changed)] : [];
   const sourceId = inputsSourceOf({ nodeId: node.id, mode, config, nodes, connections });
-  const inputs = flattenInputs(collectUpstreamInputs(sourceId, nodes, connections, { strictReferences }));
+  const inputs = flattenInputs(collectUpstreamInputs(sourceId, nodes, connections, { strictReferences, mode }));
   const connected = inputs.flatMap((input) => {
     const source = nodes.find(({ id }) => id === input.nodeId);
     // It is one of a group that is connected to it, and goes out once.

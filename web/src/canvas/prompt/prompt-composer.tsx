@@ -23,7 +23,7 @@ export function PromptComposer({ node }: { node: CanvasNode }) {
   const general = useLocalAiConfig();
   const mode = node.metadata.generationMode ?? "image";
   const config = useNodeSettings(general, node, mode);
-  const inputs = useUpstreamInputs(node.id, { strictReferences: needsStrictReferences(config, mode) });
+  const inputs = useUpstreamInputs(node.id, { strictReferences: needsStrictReferences(config, mode), mode });
   const panel = useRevealedPanel(node.id);
   const assetCandidates = useLibraryAssetCandidates();
   return (
