@@ -1,5 +1,6 @@
 import { translate } from "../../ui/i18n/runtime.ts";
 import { AUDIO_VOICES, audioMimeType } from "../config/audio-options.ts";
+import { playableSound } from "../protocols/gemini-speech.ts";
 import { parsePixelSize } from "../protocols/image-sizes.ts";
 import { hexToBlob, MINIMAX_PATHS, postMinimax } from "../protocols/minimax.ts";
 import { RequestError } from "../shared/errors.ts";
@@ -10,6 +11,7 @@ import type { AdapterContext, DirectMediaAdapter } from "./contract.ts";
 const MAX_IMAGES = 9;
 const IMAGE_RATIOS = ["1:1", "16:9", "4:3", "3:2", "2:3", "3:4", "9:16", "21:9"];
 const DEFAULT_VOICE = "male-qn-qingse";
+const SAMPLE_RATE = 32_000;
 
 function imageShape(size: string): Record<string, unknown> {
   return IMAGE_RATIOS.includes(size) ? { aspect_ratio: size } : { ...parsePixelSize(size) };
@@ -69,10 +71,11 @@ export const minimaxSpeech: DirectMediaAdapter = {
       stream: false,
       output_format: "hex",
       voice_setting: { voice_id: voiceOf(context), speed: speedOf(context), vol: 1, pitch: 0 },
-      audio_setting: { sample_rate: 32_000, bitrate: 128_000, format, channel: 1 },
+      audio_setting: { sample_rate: SAMPLE_RATE, bitrate: 128_000, format, channel: 1 },
     };
     const { audio } = await postMinimax(config, MINIMAX_PATHS.speech, body, signal);
-    const source = hexToBlob(textOf(audio), audioMimeType(format), "MiniMax did not return valid audio data");
+    const sound = hexToBlob(textOf(audio), audioMimeType(format), "MiniMax did not return valid audio data");
+    const source = playableSound(new Uint8Array(await sound.arrayBuffer()), sound.type, SAMPLE_RATE);
     return { kind: "audio", source, mimeType: source.type };
   },
 };

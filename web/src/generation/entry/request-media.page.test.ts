@@ -123,6 +123,9 @@ test("speech is asked for with a known voice and speed, and an error never becom
   expect(await user.requests()).toMatchObject([
     { path: "/v1/audio/speech", body: { input: "hello", voice: "alloy", speed: 4, response_format: "mp3" } },
   ]);
+  await user.answerNext({ headers: { "content-type": "audio/pcm" }, body: "samples!" });
+  const raw = await requestAudioGeneration({ ...config, audioFormat: "pcm" }, "hello");
+  expect([raw.type, raw.size, (await raw.text()).slice(0, 4)]).toEqual(["audio/wav", 52, "RIFF"]);
   await user.answerNext({ body: { code: 1, msg: "no credit" } });
   await expect(requestAudioGeneration(config, "hello")).rejects.toThrow("no credit");
   await user.answerNext({ headers: { "content-type": "text/html" }, body: "<html></html>" });

@@ -68,12 +68,14 @@ export function pcmToWav(pcm: Uint8Array<ArrayBuffer>, sampleRate: number): Blob
 
 const DEFAULT_RATE = 24_000;
 
-export function decodeGeminiAudio(data: string, mimeType: string): Blob {
-  const bytes = decodeBase64(data);
+/** A sound that can be played: nothing plays bare samples. Their rate is mostly told by their type. */
+export function playableSound(bytes: Uint8Array<ArrayBuffer>, mimeType: string, usualRate = DEFAULT_RATE): Blob {
   if (!/^audio\/(?:l16|pcm)(?:;|$)/i.test(mimeType)) return new Blob([bytes], { type: mimeType });
   const rate = Number(/(?:^|[;\s])rate\s*=\s*(\d+)/i.exec(mimeType)?.[1]);
-  return pcmToWav(bytes, rate > 0 ? rate : DEFAULT_RATE);
+  return pcmToWav(bytes, rate > 0 ? rate : usualRate);
 }
+
+export const decodeGeminiAudio = (data: string, mimeType: string): Blob => playableSound(decodeBase64(data), mimeType);
 
 /** The first sound in an answer. */
 export function readGeminiAudio(answer: unknown): Blob {

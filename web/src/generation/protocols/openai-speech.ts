@@ -5,6 +5,7 @@ import { RequestError, toRequestError } from "../shared/errors.ts";
 import { readAudioAnswer } from "../shared/media-answer.ts";
 import { sendCommon } from "../shared/send-common.ts";
 import { assertAiSourceAvailable } from "../sources/ai-source-store.ts";
+import { playableSound } from "./gemini-speech.ts";
 
 export interface SpeechRequest {
   input: string;
@@ -43,7 +44,8 @@ export async function requestOpenAISpeech(config: AiConfig, request: SpeechReque
       responseType: "blob",
       signal,
     });
-    return await readAudioAnswer(blob as Blob, format);
+    const sound = await readAudioAnswer(blob as Blob, format);
+    return playableSound(new Uint8Array(await sound.arrayBuffer()), sound.type);
   } catch (error) {
     throw toRequestError(error, translate("apiErrors.audioGenerationFailed"), signal);
   }
