@@ -45,6 +45,11 @@ test("from the first start to a picture and a film of it, which arrives although
   await user.speakEnglish();
   await user.enterKey(KEY);
   await user.saveKey();
+  await user.button("Settings").click();
+  await user.page.getByRole("menuitem", { name: "Models & API" }).click();
+  // Its name was put into words before English was there.
+  await user.page.getByText("Default provider", { exact: true }).waitFor();
+  await user.button("Close").click();
   await user.createCanvas();
 
   await user.describePicture({ x: 420, y: 300 }, "A quiet bay at dawn");

@@ -21,8 +21,15 @@ let current: Language = (() => {
   return isLanguage(stored) ? stored : FALLBACK;
 })();
 
+const tell = () => {
+  for (const listener of listeners) listener();
+};
+
 export async function loadLanguage(language = current): Promise<void> {
-  if (!dictionaries[language]) dictionaries[language] = (await import("./en-US/index.ts")).enUS;
+  if (dictionaries[language]) return;
+  dictionaries[language] = (await import("./en-US/index.ts")).enUS;
+  // Whatever was put into words until then, at the start of the page, is in Chinese.
+  if (language === current) tell();
 }
 
 function lookup(language: Language, key: string): string | undefined {
@@ -57,7 +64,7 @@ export function setUiLanguage(language: Language): void {
   localStorage.setItem(LOCALE_STORAGE_KEY, language);
   const speak = () => {
     current = language;
-    for (const listener of listeners) listener();
+    tell();
   };
   if (dictionaries[language]) speak();
   else void loadLanguage(language).then(() => readStored() === language && speak());
