@@ -113,6 +113,13 @@ test("one press lets the plan make everything; for one kind the user's own keys 
   await expect.element(page.getByText("Plan Image models (1)")).toBeVisible();
 });
 
+test("the link with which somebody invites others goes with him", async () => {
+  await openTab(READY);
+  await expect.element(page.getByText(referral.shareUrl)).toBeVisible();
+  useAccountStore.setState({ account: { state: "signed-out" } });
+  await expect.element(page.getByText(referral.shareUrl)).not.toBeInTheDocument();
+});
+
 test("a plan is seen as soon as its user is signed in", async () => {
   const { credentialModes } = DEFAULT_AI_CONFIG;
   useAiConfigStore.setState({
