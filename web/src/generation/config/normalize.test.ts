@@ -42,6 +42,9 @@ test("deleted models stay deleted, and what pointed to them is cleared", () => {
   expect(config.models).not.toContain("default::gpt-image-2");
   expect(config.imageModel).toBe("");
   expect(normalizeAiConfig(config)).toEqual(config);
+  const pictures = { ...stored.channels[0], models: [{ name: "gpt-image-2", capability: "image" }] };
+  const wordless = normalizeAiConfig({ ...stored, channels: [pictures], textModel: "", agentModel: "" });
+  expect([wordless.textModel, wordless.agentModel]).toEqual(["", ""]);
 
   const channel = { id: "a", provider: "openai", baseUrl: "http://a" };
   const listless = normalizeAiConfig({ channels: [channel], textModel: "a::x::y" });

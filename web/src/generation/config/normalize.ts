@@ -106,6 +106,13 @@ export function normalizeAiConfig(stored: unknown): AiConfig {
     audio: managed("audio"),
   };
   const chosen = (...refs: unknown[]) => sanitizeModelRef(refs.map((ref) => text(ref)).find(Boolean) ?? "", channels);
+  /** Where no text model is left none is chosen: the general one may make pictures. */
+  const chosenText = (own: unknown, ...others: unknown[]) => {
+    const ref = chosen(own, ...others);
+    const { channelId, model } = parseModelRef(ref) ?? {};
+    const found = channels.find(({ id }) => id === channelId)?.models.find(({ name }) => name === model);
+    return text(own) || !found || found.capability === "text" ? ref : "";
+  };
   const kept = (field: keyof AiConfig) =>
     typeof merged[field] === "string" ? merged[field] : (defaults[field] as string);
   const filled = (field: keyof AiConfig) => text(merged[field], defaults[field] as string);
@@ -124,8 +131,8 @@ export function normalizeAiConfig(stored: unknown): AiConfig {
     model: kept("model"),
     imageModel: chosen(merged.imageModel, merged.model),
     videoModel: chosen(merged.videoModel),
-    textModel: chosen(merged.textModel, merged.model),
-    agentModel: chosen(given.agentModel, merged.textModel, merged.model),
+    textModel: chosenText(merged.textModel, merged.model),
+    agentModel: chosenText(given.agentModel, merged.textModel, merged.model),
     managedAgentModel: kept("managedAgentModel"),
     agentApiMode: merged.agentApiMode === "chat_completions" ? "chat_completions" : "responses",
     audioModel: chosen(merged.audioModel, defaults.audioModel),
