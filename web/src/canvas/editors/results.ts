@@ -11,8 +11,9 @@ import { freeSpotBelow } from "../generation/results/result-node.ts";
 import type { CropRect, GridSplitSpec, MadePicture, UpscaleSpec } from "../images/contract.ts";
 import { cropImage, splitImage, upscaleImage } from "../images/image-work.ts";
 import { connect, RESULT_GAP } from "../open/actions/add-node.ts";
-import { canvasHost } from "../open/canvas-host.ts";
+import { canvasHost, lentCanvas } from "../open/canvas-host.ts";
 import { assetTarget } from "../open/gestures/asset-target.ts";
+import { awaitArrival } from "../open/gestures/in-hand.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
 import type { OpenCanvas } from "../open/open-canvas.ts";
 
@@ -42,15 +43,13 @@ const store = (host: CanvasHost, source: CanvasNode, { blob, width, height }: Ma
   );
 
 /** Puts the results right of their source, where nothing stands yet, as one step of undo. */
-function place(host: CanvasHost, source: CanvasNode, results: readonly Result[], selection: string): void {
+function place(host: CanvasHost, source: CanvasNode, results: readonly Result[], isAwaited: boolean): void {
   const made = results.map((one): CanvasNode => ({ ...one, id: nodeId("image"), type: "image" }));
   const ids = made.map(({ id }) => id);
   const all = {
     width: Math.max(...made.map((one) => one.position.x + one.width)),
     height: Math.max(...made.map((one) => one.position.y + one.height)),
   };
-  // Whoever has gone on elsewhere stays there.
-  const isWaitedFor = host.getSelection().join() === selection;
   host.edit(({ nodes, connections }) => {
     const origin = nodes.find(({ id }) => id === source.id);
     const { position, width } = origin ?? source;
@@ -62,10 +61,10 @@ function place(host: CanvasHost, source: CanvasNode, results: readonly Result[],
     return {
       nodes: [...nodes, ...added],
       connections: [...connections, ...(origin ? added.map((node) => connect(origin, node)) : [])],
-      ...(isWaitedFor && { selectedNodeIds: ids }),
+      ...(isAwaited && { selectedNodeIds: ids }),
     };
   });
-  if (!isWaitedFor) return;
+  if (!isAwaited) return;
   host.selectConnection(null);
   host.openPanel(ids.length === 1 ? (ids[0] ?? null) : null);
 }
@@ -88,14 +87,16 @@ async function edit(
   make: (file: Blob, host: CanvasHost) => Promise<readonly Result[]>,
 ): Promise<boolean> {
   const host = canvasHost(canvasId);
-  const selection = host.getSelection().join();
+  const board = lentCanvas(canvasId)?.board;
+  const arrival = board && awaitArrival(board);
   const key = `edit:${source.id}`;
   const waiting = setTimeout(
     () => notify("loading", translate("canvas.editors.working"), { key, duration: 0 }),
     PATIENCE,
   );
   try {
-    place(host, source, await make(await fileOf(source), host), selection);
+    const results = await make(await fileOf(source), host);
+    place(host, source, results, lentCanvas(canvasId)?.board === board && arrival?.isAwaited() === true);
     return true;
   } catch (error) {
     console.error("[canvas] a picture could not be edited:", error);

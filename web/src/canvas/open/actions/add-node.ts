@@ -91,9 +91,14 @@ export const centreBeside = ({ position, width, height }: CanvasNode, size: Pick
   y: position.y + height / 2,
 });
 
-/** Adds results with their connections; the last node is selected with its panel open. */
-export function addResults({ board }: OpenCanvas, nodes: readonly CanvasNode[], lines: readonly Connection[]): void {
+/** Adds results with their connections; the last node is selected with its panel open, if somebody waits for it. */
+export function addResults(
+  { board }: OpenCanvas,
+  nodes: readonly CanvasNode[],
+  lines: readonly Connection[],
+  isAwaited = true,
+): void {
   board.edit((state) => ({ nodes: [...state.nodes, ...nodes], connections: [...state.connections, ...lines] }));
   const last = nodes.at(-1);
-  if (last) selectOnly(board, [last.id], last.id);
+  if (last && isAwaited) selectOnly(board, [last.id], last.id);
 }

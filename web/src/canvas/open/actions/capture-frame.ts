@@ -9,6 +9,7 @@ import type { MessageKey } from "../../../ui/i18n/runtime.ts";
 import { translate } from "../../../ui/i18n/runtime.ts";
 import { assetTarget } from "../gestures/asset-target.ts";
 import { MEDIA_NODE_MAX_HEIGHT, MEDIA_NODE_MAX_WIDTH } from "../gestures/import-files.ts";
+import { awaitArrival } from "../gestures/in-hand.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 import { nodeRect } from "../view/node-extent.ts";
 import { addResults, connect, RESULT_GAP } from "./add-node.ts";
@@ -36,6 +37,7 @@ const playerOf = (canvas: OpenCanvas, id: string) =>
 async function addFrame(canvas: OpenCanvas, filmId: string, which: FrameChoice): Promise<void> {
   const film = canvas.board.node(filmId);
   if (film?.type !== "video" || !film.metadata.content) throw new Error("no film to capture from");
+  const arrival = awaitArrival(canvas.board);
   const url = await resolveCanvasAssetUrl(film.metadata.assetRef, film.metadata.content);
   const frame = await captureVideoFrame(url, which, playerOf(canvas, filmId)?.currentTime ?? 0);
   const stored = await storeCanvasImage(frame, assetTarget(canvas, { type: "derived", nodeId: film.id }));
@@ -48,7 +50,7 @@ async function addFrame(canvas: OpenCanvas, filmId: string, which: FrameChoice):
     position: frameSpot(canvas.board.node(film.id) ?? film, size, canvas.board.getState().nodes),
     metadata: buildImageMetadata(stored),
   };
-  addResults(canvas, [node], [connect(film, node)]);
+  addResults(canvas, [node], [connect(film, node)], arrival.isAwaited());
 }
 
 /** Adds a picture node with one frame of the film. */
