@@ -8,6 +8,7 @@ import type { CanvasNode, GenerationMode } from "../../types/canvas.ts";
 import { isFalMediaConfig } from "../node-settings/fal-config.ts";
 import { resolveNodeGenerationConfig } from "../node-settings/node-config.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
+import { withPresentLabels } from "./mention-references.ts";
 import { drawModels, referencedModels } from "./model-views.ts";
 import { composeNodeRequest, inputsSourceOf } from "./node-request.ts";
 import { type Payload, preparePayload } from "./payload.ts";
@@ -45,7 +46,9 @@ export function planExecution(
 }
 
 /** A text that is there already is revised; some nodes say more about what they show. */
-function textToSend({ host, source, prompt }: Run, mode: GenerationMode): string {
+function textToSend({ host, source, config, prompt: written }: Run, mode: GenerationMode): string {
+  const [nodes, connections] = [host.getNodes(), host.getConnections()];
+  const prompt = source ? withPresentLabels(written, { node: source, mode, config, nodes, connections }) : written;
   if (source && writesBackToSelf(source.type)) {
     return `${getNodeTypeDefinition(source.type)?.useBuiltinPanel?.promptPrefix ?? ""}${prompt.trim()}`;
   }

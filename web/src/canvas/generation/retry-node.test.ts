@@ -167,3 +167,16 @@ test("a refused picture of a stack is asked for in new words, but not in those t
   const asked = canvas.asked.slice(2).map(({ what, prompt }) => `${what}: ${prompt}`);
   expect(asked.filter((one) => !one.startsWith("edit"))).toEqual(["generation: ketchup", "generation: blood"]);
 });
+
+test("a film that is made again without one of its pictures still means the others by their names", async () => {
+  const canvas = new TestCanvas();
+  for (const id of ["fox", "sea"]) canvas.add(id, "image", { content: `data:${id}` });
+  const prompt = "Image 2 at night";
+  canvas.add("film", "video", { prompt, mentions: { text: prompt, nodes: { "Image 1": "fox", "Image 2": "sea" } } });
+  canvas.connect("fox>film", "sea>film");
+  canvas.answers = [new Error("refused")];
+  await canvas.generate("film", "video", prompt);
+  canvas.connections = canvas.connections.slice(1);
+  await canvas.retry("film");
+  expect(canvas.tasks.map((task) => task.prompt)).toEqual(["Image 2 at night", "Image 1 at night"]);
+});

@@ -14,6 +14,7 @@ import { resolveNodeGenerationConfig } from "../node-settings/node-config.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
 import { maskPrompt, planExecution } from "./generate-node.ts";
 import { makeFilm, makePicture, makeSound } from "./make-media.ts";
+import { withPresentLabels } from "./mention-references.ts";
 import { drawModels, referencedModels } from "./model-views.ts";
 import { composeNodeRequest, needsStrictReferences } from "./node-request.ts";
 import { type Payload, preparePayload } from "./payload.ts";
@@ -90,7 +91,8 @@ async function findContext(retry: Retry): Promise<GenerationRequestContext | und
     const strictReferences = needsStrictReferences(config, mode);
     return composeReferenceContext(source.id, nodes, connections, wording, { strictReferences, mode, resolveAsset });
   }
-  return composeNodeRequest({ nodeId: source.id, mode, prompt: wording, config, nodes, connections, resolveAsset });
+  const prompt = withPresentLabels(wording, { node: source, mode, config, nodes, connections });
+  return composeNodeRequest({ nodeId: source.id, mode, prompt, config, nodes, connections, resolveAsset });
 }
 
 function fail({ host, node, itemId }: Retry, text: string): void {

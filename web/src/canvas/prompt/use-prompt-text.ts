@@ -2,9 +2,9 @@ import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { ComposerReference } from "../../project/graph/references.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import { isEditing, promptOf, promptPatch, promptToSendAgain } from "../generation/prompt-text.ts";
+import { mentionsIn, relabelMentions, relabelWritten } from "../generation/relabel-mentions.ts";
 import { changeMetadata } from "../open/actions/change-node.ts";
 import { useCanvas } from "../open/canvas-context.ts";
-import { mentionsIn, relabelMentions, relabelWritten } from "./relabel-mentions.ts";
 
 /**
  * The prompt as it reads with the references of now. A picture was asked for before it took the first place among those

@@ -3,11 +3,11 @@ import type { ComposerReference } from "../../project/graph/references.ts";
 import { createCanvasNode } from "../../project/model/node-factory.ts";
 import type { ImageItem, NodeMetadata } from "../../types/canvas.ts";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
-import { composeNodeRequest } from "../generation/node-request.ts";
-import { TestCanvas } from "../generation/test-canvas.ts";
 import { resolveNodeSettingsConfig } from "../node-settings/node-config.ts";
 import { mentionReferences } from "./mention-references.ts";
+import { composeNodeRequest } from "./node-request.ts";
 import { mentionsIn, relabelMentions, relabelWritten } from "./relabel-mentions.ts";
+import { TestCanvas } from "./test-canvas.ts";
 
 beforeEach(() => {
   vi.stubGlobal("localStorage", { setItem() {}, getItem: () => null });

@@ -6,8 +6,9 @@ import {
 } from "../../project/graph/references.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { CanvasNode, Connection, GenerationMode } from "../../types/canvas.ts";
-import { inputsSourceOf, needsStrictReferences, ownPictures } from "../generation/node-request.ts";
-import { collectUpstreamInputs, flattenInputs } from "../generation/upstream-inputs.ts";
+import { inputsSourceOf, needsStrictReferences, ownPictures } from "./node-request.ts";
+import { relabelWritten } from "./relabel-mentions.ts";
+import { collectUpstreamInputs, flattenInputs } from "./upstream-inputs.ts";
 
 export interface MentionSource {
   node: CanvasNode;
@@ -44,4 +45,11 @@ export function mentionReferences({ node, mode, config, nodes, connections }: Me
     return take(source, input.type, count, input.type === "text" ? input.text : undefined);
   });
   return [...own, ...connected];
+}
+
+/** A prompt that is sent as it was written earlier, with the labels that its references have now. */
+export function withPresentLabels(prompt: string, source: MentionSource): string {
+  const { mentions } = source.node.metadata;
+  const isWritten = mentions?.text.trim() === prompt.trim();
+  return isWritten ? relabelWritten(mentions, prompt, mentionReferences(source)) : prompt;
 }
