@@ -51,7 +51,9 @@ export function refusedBy(status: number, text: string): RequestError {
   const { error, message } = record(body);
   const said = textOf(error) || textOf(record(error).message) || textOf(message) || (body === undefined ? text : "");
   if (isKnown(said)) return new RequestError(translate(WORDS[said]), { code: said, status });
-  return new RequestError(said || translate("apiErrors.httpFailed", { status }), { status });
+  // What stands before the gateway answers with whole pages.
+  const words = said && normalizeRequestError(new Error(said), said);
+  return new RequestError(words || translate(UNAVAILABLE), { status });
 }
 
 /**
