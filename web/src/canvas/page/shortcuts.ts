@@ -26,13 +26,18 @@ const deleteSelected = done((canvas) => {
   if (selectedNodeIds.size > 0) deleteNodes(canvas, selectedNodeIds);
   else if (selectedConnectionId) deleteConnection(canvas.board, selectedConnectionId);
 });
+const selectAllNodes = done(({ board }) => {
+  // What was selected last is what Ctrl+C copies.
+  getSelection()?.removeAllRanges();
+  selectAll(board);
+});
 const hasTextSelection = () => !(getSelection()?.isCollapsed ?? true);
 
 const SHORTCUTS: readonly Shortcut[] = [
   { key: "z", mod: true, shift: false, isEverywhere: true, run: done(({ history }) => history.undo()) },
   { key: "z", mod: true, shift: true, isEverywhere: true, run: done(({ history }) => history.redo()) },
   { key: "y", mod: true, isEverywhere: true, run: done(({ history }) => history.redo()) },
-  { key: "a", mod: true, run: done(({ board }) => selectAll(board)) },
+  { key: "a", mod: true, run: selectAllNodes },
   { key: "delete", run: deleteSelected },
   { key: "backspace", run: deleteSelected },
   {
@@ -60,6 +65,14 @@ const findShortcut = ({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent
 /** Escape leads out of a node's panel, back to the canvas; the next one closes the panel. */
 function leavePanel({ key, target, isComposing }: KeyboardEvent): void {
   if (key === "Escape" && !isComposing && target instanceof HTMLElement && target.closest(".node-panel")) target.blur();
+}
+
+const HAS_OWN_TEXT = "input,textarea,[contenteditable]:not([contenteditable=false]),[data-slot=dialog-content]";
+
+/** With the focus on a button of a panel, the browser would select the whole page, and Ctrl+C copy its labels. */
+function keepPageUnselected(event: KeyboardEvent): void {
+  const isSelectingAll = (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === "a";
+  if (isSelectingAll && event.target instanceof Element && !event.target.closest(HAS_OWN_TEXT)) event.preventDefault();
 }
 
 /** On Linux, letting go of the middle button pastes whatever text is selected anywhere, this long after it at most. */
@@ -90,8 +103,10 @@ export function listenToKeys(canvas: OpenCanvas): () => void {
     "keydown",
     (event) => {
       if (event.defaultPrevented) return;
-      if (isEditableTarget(event.target)) leavePanel(event);
-      else if (findShortcut(event, canvas)?.run(canvas)) event.preventDefault();
+      if (isEditableTarget(event.target)) {
+        leavePanel(event);
+        keepPageUnselected(event);
+      } else if (findShortcut(event, canvas)?.run(canvas)) event.preventDefault();
     },
     { signal },
   );

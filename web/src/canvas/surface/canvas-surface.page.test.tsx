@@ -198,6 +198,23 @@ test("the middle button moves the view, and never pastes the text that is select
   expect(board.state().nodes).toHaveLength(1);
 });
 
+test("Ctrl+A selects the nodes, and never the labels of the page, which Ctrl+C would copy then", async () => {
+  const board = await show([node("a", 100, 100)]);
+  const stop = listenToKeys(board.canvas);
+  const panel = document.createElement("div");
+  panel.innerHTML = "<button data-canvas-no-zoom>Size</button>";
+  document.body.append(panel);
+  panel.querySelector("button")?.focus();
+  await userEvent.keyboard("{Control>}a{/Control}");
+  expect([getSelection()?.isCollapsed, board.state().selectedNodeIds.size]).toEqual([true, 0]);
+  getSelection()?.selectAllChildren(panel);
+  panel.querySelector("button")?.blur();
+  await userEvent.keyboard("{Control>}a{/Control}");
+  expect([getSelection()?.isCollapsed, board.state().selectedNodeIds.size]).toEqual([true, 1]);
+  panel.remove();
+  stop();
+});
+
 test("a pan goes on over a panel that comes under the pointer; one that begins there is the panel's", async () => {
   const surface = document.createElement("div");
   surface.innerHTML = "<p data-canvas-no-zoom></p>";
