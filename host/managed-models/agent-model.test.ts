@@ -13,11 +13,14 @@ import { createFakeShell } from "../shell/fake.ts";
 test("the agent works on the plan, also after its key was refused, and no longer once the user signs out", async () => {
   const { play, service } = playCloud();
   const credits = { areSpent: false };
+  const session = { isOver: false };
   const cloud = await startStandIns({
-    first: (request, origin) =>
-      credits.areSpent && request.path === "/v1/chat/completions"
+    first(request, origin) {
+      if (session.isOver) return { status: 401, body: { error: "over" } };
+      return credits.areSpent && request.path === "/v1/chat/completions"
         ? { status: 403, body: { error: "insufficient credit" } }
-        : service(request, origin),
+        : service(request, origin);
+    },
   });
   const home = mkdtempSync(join(tmpdir(), "host-"));
   const shell = createFakeShell({ userDataDir: home });
@@ -38,8 +41,11 @@ test("the agent works on the plan, also after its key was refused, and no longer
     expect([await prompt("Again"), answered()]).toEqual([{ ok: true }, 1]);
     credits.areSpent = true;
     await prompt("And again");
-    const told = JSON.stringify(shell.windows[0]?.page.pushes);
-    expect(told.match(/"errorMessage":"[^"]*"/)?.[0]).toContain("403: managed_quota_exhausted");
+    const told = () => JSON.stringify(shell.windows[0]?.page.pushes).match(/"errorMessage":"[^"]*"/g);
+    expect(told()?.at(-1)).toContain("403: managed_quota_exhausted");
+    session.isOver = true;
+    await prompt("Still there?");
+    expect(told()?.at(-1)).toContain("401: session_revoked");
     await ask("account:sign-out");
     expect(await prompt("Once more")).toEqual({ ok: false, error: "signed_out" });
   } finally {

@@ -143,12 +143,20 @@ export function createManagedClient({ gatewayOrigin, cloud, files, fetch, now = 
         headers.set("authorization", `Bearer ${secret}`);
         return fetch(input, { ...init, headers });
       };
-      const models = await knownModels();
-      const credential = await credentials.getEarly(models);
-      let response = await send(credential);
-      if (response.status === 401) {
-        await response.body?.cancel();
-        response = await send(await credentials.replace(credential, models));
+      let response: Response;
+      try {
+        const models = await knownModels();
+        const credential = await credentials.getEarly(models);
+        response = await send(credential);
+        if (response.status === 401) {
+          await response.body?.cancel();
+          response = await send(await credentials.replace(credential, models));
+        }
+      } catch (failure) {
+        const isOver = failure instanceof CloudFailure && ["signed_out", "session_revoked"].includes(failure.code);
+        if (!isOver) throw failure;
+        // The runtime takes what is thrown for a lost connection, and tries again and again.
+        return Response.json({ error: { message: failure.code } }, { status: 401 });
       }
       if (response.status !== 403) return response;
       // The runtime shows what the service says; the page has words for the code.
