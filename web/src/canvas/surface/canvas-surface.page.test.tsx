@@ -218,6 +218,9 @@ test("Ctrl+A selects the nodes, and never the labels of the page, which Ctrl+C w
 test("a pan goes on over a panel that comes under the pointer; one that begins there is the panel's", async () => {
   const surface = document.createElement("div");
   surface.innerHTML = "<p data-canvas-no-zoom></p>";
+  const bar = document.createElement("div");
+  bar.role = "toolbar";
+  document.createElement("div").append(surface, bar);
   const camera = createCamera();
   const stop = listenToWheel(surface, camera);
   const wheel = (target: Element | null, clientX: number) =>
@@ -228,6 +231,8 @@ test("a pan goes on over a panel that comes under the pointer; one that begins t
   wheel(surface.firstElementChild, 50);
   wheel(surface, 50);
   expect(camera.get().y).toBe(-20);
+  wheel(bar, 100);
+  expect(camera.get().y).toBe(-30);
   stop();
 });
 

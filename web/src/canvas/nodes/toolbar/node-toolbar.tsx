@@ -126,7 +126,9 @@ function ToolbarOf({ node }: { node: CanvasNode }) {
         aria-label={node.title || t("canvas.node.untitled")}
         data-scope="canvas"
         // With labels it can be wider than the window, and most wheels turn one way only.
-        onWheel={({ deltaX, deltaY, currentTarget }) => currentTarget.scrollBy(deltaX ? 0 : deltaY, 0)}
+        onWheel={({ deltaX, deltaY, currentTarget, defaultPrevented }) =>
+          defaultPrevented || currentTarget.scrollBy(deltaX ? 0 : deltaY, 0)
+        }
         className="absolute top-0 left-0 z-20 flex h-12 max-w-[calc(100%-24px-var(--resources-width,0px))] items-center overflow-x-auto rounded-2xl border border-(--canvas-border) bg-(--canvas-surface) px-1.5 text-(--canvas-text) shadow-menu [scrollbar-width:none]"
       >
         {items.map(({ title, label, ...item }) => (
