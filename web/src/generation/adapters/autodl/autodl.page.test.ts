@@ -48,7 +48,7 @@ test.each([
   [TEXT, { params: { resolution: "720p" } }, "Choose a resolution supported by this workflow."],
   [TEXT, { prompt: " " }, "This workflow requires a prompt of 1–10000 characters."],
   [TEXT, { images: [FRAME] }, "This workflow accepts at most 0 Image references. Update your selection."],
-  [LIPS, { images: [FRAME] }, "Missing or unavailable reference: ref_audio_0"],
+  [LIPS, { images: [FRAME] }, "Missing or unavailable reference: Audio 1"],
   [LIPS, { images: [sound], audios: [sound] }, /^Unsupported format for ref_image_0\. Accepted: image\/jpeg/],
   ["veo", {}, "Unsupported AutoDL workflow. Choose one from the list."],
 ])("%s with %j is refused before anything is sent", async (workflow, given, message) => {

@@ -3,11 +3,10 @@ import { getMediaBlob } from "../../../project/media/media-store.ts";
 import { getCanvasAssetBlob } from "../../../project/media/project-assets.ts";
 import type { AiConfig } from "../../../types/ai-config.ts";
 import type { ReferenceImage, ReferenceMedia } from "../../../types/media.ts";
-import { translate } from "../../../ui/i18n/runtime.ts";
 import { resolveModelConfig } from "../../config/model-config.ts";
 import { readFileAsDataUrl } from "../../shared/files.ts";
 import type { AdapterContext } from "../contract.ts";
-import { fillSlots, kindLabel, MEDIA_KINDS, type MediaKind, refuse, workflowOf } from "./request.ts";
+import { fillSlots, MEDIA_KINDS, type MediaKind, refuse, slotLabel, workflowOf } from "./request.ts";
 
 export interface AutodlReferences {
   prompt: string;
@@ -24,12 +23,6 @@ export interface AutodlBinding {
   label: string;
 }
 
-function labelOf(field: string, kind: MediaKind, index: number): string {
-  if (field === "first_frame") return translate("autodlGeneration.firstFrame");
-  if (field === "last_frame") return translate("autodlGeneration.lastFrame");
-  return kindLabel(kind, index + 1);
-}
-
 export function bindAutodlReferences(
   workflowId: string,
   { prompt, referenceImages = [], referenceAudios = [], referenceVideos = [] }: AutodlReferences,
@@ -42,7 +35,7 @@ export function bindAutodlReferences(
       if (type && !slot.acceptTypes.includes(type)) {
         throw refuse("autodlGeneration.invalidMedia", { name, types: slot.acceptTypes.join(", ") });
       }
-      return { sourceId, kind, field: slot.field, label: labelOf(slot.field, kind, index) };
+      return { sourceId, kind, field: slot.field, label: slotLabel(slot, index) };
     }),
   );
   return { prompt, bindings, promptUsed: workflow.prompt !== undefined };

@@ -16,8 +16,15 @@ export const MEDIA_KINDS = ["image", "audio", "video"] as const;
 export type MediaKind = AutodlMediaSlot["kind"];
 
 /** "Image 2", or the kind alone without an index. */
-export const kindLabel = (kind: MediaKind, index: number | "" = ""): string =>
+const kindLabel = (kind: MediaKind, index: number | "" = ""): string =>
   translate(`autodlGeneration.${kind}`, { index }).trim();
+
+/** What users call an input: the place among those of its kind. */
+export function slotLabel({ field, kind }: AutodlMediaSlot, index: number): string {
+  if (field === "first_frame") return translate("autodlGeneration.firstFrame");
+  if (field === "last_frame") return translate("autodlGeneration.lastFrame");
+  return kindLabel(kind, index + 1);
+}
 
 /** Gives the references of one kind to the workflow's slots in their order. */
 export function fillSlots<T>(workflow: AutodlWorkflow, kind: MediaKind, references: readonly T[]) {
@@ -28,7 +35,7 @@ export function fillSlots<T>(workflow: AutodlWorkflow, kind: MediaKind, referenc
   return slots.flatMap((slot, index) => {
     const reference = references[index];
     if (reference) return [{ slot, reference }];
-    if (slot.required) throw refuse("autodlGeneration.missingReference", { name: slot.field });
+    if (slot.required) throw refuse("autodlGeneration.missingReference", { name: slotLabel(slot, index) });
     return [];
   });
 }
