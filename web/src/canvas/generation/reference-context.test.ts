@@ -32,20 +32,23 @@ test.each([
 });
 
 test.each([
-  ["in the prompt of a sound", "sound", "文本2！ 文本1", "Good day！ Hello"],
-  ["in a composed one", "config", "@[node:b]！ @[node:a]", "Good day！ Hello"],
-  ["and what isn't mentioned follows", "sound", "So: 文本2", "So: Good day\n\nHello"],
-  ["nor does a picture show that", "picture", "A sign: 文本2", "A sign: Good day\n\nHello"],
-])("a voice says texts where they are mentioned, and not what they are called: %s", async (_, id, prompt, said) => {
-  const board = new TestCanvas();
-  board.add("a", "text", { content: "Hello" });
-  board.add("b", "text", { content: "Good day" });
-  const type = { sound: "audio", picture: "image", config: "config" }[id] ?? "";
-  board.add(id, type, { composerContent: id === "config" ? prompt : undefined });
-  board.connect(`a>${id}`, `b>${id}`);
-  await board.generate(id, id === "picture" ? "image" : "audio", prompt);
-  expect(board.asked.map((asked) => asked.prompt)).toEqual([said]);
-});
+  ["audio", "sound", "文本2！ 文本1", "Good day！ Hello"],
+  ["audio", "config", "@[node:b]！ @[node:a]", "Good day！ Hello"],
+  ["audio", "sound", "So: 文本2", "So: Good day\n\nHello"],
+  ["image", "picture", "A sign: 文本2", "A sign: Good day\n\nHello"],
+  ["text", "answer", "Translate 文本2", "Translate 文本2\n\n【文本1】\nHello\n\n【文本2】\nGood day"],
+] as const)(
+  "a mentioned text is what it says, and only a writer knows it by its name: %s of %s",
+  (mode, id, prompt, sent) => {
+    const board = new TestCanvas();
+    board.add("a", "text", { content: "Hello" });
+    board.add("b", "text", { content: "Good day" });
+    board.add(id, id === "config" ? "config" : mode, { composerContent: id === "config" ? prompt : undefined });
+    board.connect(`a>${id}`, `b>${id}`);
+    const options = { mode, resolveAsset: () => undefined };
+    expect(composeReferenceContext(id, board.nodes, board.connections, prompt, options).prompt).toBe(sent);
+  },
+);
 
 test("a node is made from what is connected to it; what goes into its configuration node with it only when it is named", async () => {
   const board = new TestCanvas();

@@ -16,7 +16,7 @@ export interface CompositionOptions {
   sourceImages?: readonly ReferenceImage[];
   /** Whose inputs go out in place of the node's own. */
   inputsSourceNodeId?: string;
-  /** What is made. Only who writes texts knows what "Text 1" is: others would draw it, or say it. */
+  /** What is made. Only who writes texts is told which one "Text 1" is: others would draw that, or say it. */
   mode?: GenerationMode;
   resolveAsset: LibraryAssetResolver;
 }
@@ -85,13 +85,13 @@ export function composeReferenceContext(
   // What only goes into the same configuration node isn't shown as a reference: nobody expects it in a new picture.
   const isConnected = directReferenceNodes(inputsSourceNodeId, nodes, connections, { strictReferences }).length > 0;
   const connected = isConnected || namesAny(prompt, offered, sourceImages.length) ? offered : [];
-  const named = textsByLabel(mode === "text" ? [] : connected);
+  const named = textsByLabel(connected);
   // Longest first, so that "Text 10" is never taken for "Text 1".
   const pieces = splitAtLabels(prompt, [...named.keys()].reverse());
-  const inPlace = new Set<ReferenceInput | undefined>(
-    pieces.map(({ text, isLabel }) => (isLabel ? named.get(text) : undefined)),
-  );
-  const list = new ReferenceList({ isLabelled: sendsMentioned, isSpoken: mode === "audio", prompt });
+  const mentioned = pieces.flatMap(({ text, isLabel }) => (isLabel ? (named.get(text) ?? []) : []));
+  const isLabelled = sendsMentioned || (mode === "text" && mentioned.length > 0);
+  const inPlace = new Set<ReferenceInput>(mode === "text" ? [] : mentioned);
+  const list = new ReferenceList({ isLabelled, isSpoken: mode === "audio", prompt });
   if (sourceImages.length > 0) list.add({ nodeId: "", title: "", type: "image", images: sourceImages });
   for (const input of connected) if (!inPlace.has(input)) list.add(input);
 
@@ -106,5 +106,9 @@ export function composeReferenceContext(
       if (kind === "asset") return list.add(assetInput(id, resolveAsset));
       return sendsMentioned ? nameNode(id) : token;
     });
-  return list.contextOf(pieces.map(({ text, isLabel }) => (isLabel && named.get(text)?.text) || write(text)).join(""));
+  const written = pieces.map(({ text, isLabel }) => {
+    const input = isLabel ? named.get(text) : undefined;
+    return input && inPlace.has(input) ? input.text : write(text);
+  });
+  return list.contextOf(written.join(""));
 }

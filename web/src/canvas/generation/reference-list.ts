@@ -58,8 +58,8 @@ export class ReferenceList {
     const label = `【${referenceLabel("text", this.#textCount++)}】`;
     const { isLabelled, isSpoken, prompt } = this.#options;
     if (isLabelled && isSpoken) return text;
-    if (isLabelled) this.#appendix.push(`${label}\n${text}`);
-    else if (!standsIn(prompt, text)) this.#appendix.push(text);
+    const added = isLabelled ? `${label}\n${text}` : text;
+    if (!standsIn(prompt, added)) this.#appendix.push(added);
     return label;
   }
 
