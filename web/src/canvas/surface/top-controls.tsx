@@ -14,7 +14,7 @@ export function TopControls({ children }: { children?: ReactNode }) {
       aria-label={t("canvas.topControls")}
       data-scope="canvas"
       className={cn(
-        "absolute top-3 right-[calc(12px+var(--resources-width,0px))] z-10 flex items-center gap-0.5 rounded-xl border border-(--canvas-border) bg-(--canvas-surface) p-1 shadow-menu transition-[right] duration-(--duration-slow)",
+        "absolute top-3 right-[calc(12px+var(--resources-width,0px))] z-10 flex select-none items-center gap-0.5 rounded-xl border border-(--canvas-border) bg-(--canvas-surface) p-1 shadow-menu transition-[right] duration-(--duration-slow)",
         IS_MAC() && "mt-1",
       )}
     >
