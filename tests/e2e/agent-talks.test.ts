@@ -12,6 +12,7 @@ import {
   restart,
   standIns,
   startProgram,
+  user,
 } from "../support/running-program.ts";
 
 const KEY = "talks";
@@ -63,7 +64,7 @@ const sessionFiles = async () =>
 
 test("the first answer arrives, names its canvas, and is there again after a restart", async () => {
   const other = await newCanvas();
-  await page.getByRole("navigation").hover();
+  await user.openSidebar();
   await button("New canvas").click();
   await page.getByRole("link", { name: "Untitled canvas" }).waitFor();
   await box().hover();
@@ -78,7 +79,7 @@ test("the first answer arrives, names its canvas, and is there again after a res
   expect((await stat(file)).mode & 0o777).toBe(0o600);
   expect((await readFile(file, "utf8")).split("\n")[0]).toContain('"version":3');
   // The played model repeats what it is asked.
-  await page.getByRole("navigation").hover();
+  await user.openSidebar();
   await page.getByRole("link", { name: "You asked: 为下面的创作请求起一个画布标题", exact: true }).waitFor();
 
   await restart();
@@ -263,7 +264,7 @@ test("what the agent does on another canvas stays in sight, and can be stopped f
   await panel().getByText("word word").waitFor();
   await newCanvas();
   expect(await panel().getByText("word").count()).toBe(0);
-  await page.getByRole("navigation").hover();
+  await user.openSidebar();
   await page.getByRole("navigation").locator(".animate-spin").waitFor();
   await box().click();
   await button("Background tasks").click();

@@ -77,7 +77,7 @@ test("from the first start to a picture and a film of it, which arrives although
 
   await setTasks("done");
   const page = await program.restart();
-  await page.getByRole("navigation").hover();
+  await new FirstMinutes(page).openSidebar();
   await page.getByRole("link", { name: "Untitled canvas" }).click();
   await expect.poll(() => seen(page), PATIENCE).toEqual({ pictures: [true], films: [3], lines: 1 });
   expect([sent("/v1/images/generations").length, sent("/v1/videos").length]).toEqual([3, 1]);

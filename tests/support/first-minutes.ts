@@ -51,6 +51,15 @@ export class FirstMinutes {
     await this.page.waitForFunction(() => document.querySelector("[data-slot=agent-dock]")?.clientWidth === 0);
   }
 
+  /** A press on a button that is still moving can miss it. */
+  async openSidebar(): Promise<void> {
+    await this.page.getByRole("navigation").hover();
+    await this.page.waitForFunction(() => {
+      const bar = document.querySelector("[data-slot=app-sidebar]");
+      return bar?.getAttribute("data-collapsed") === "false" && bar.getBoundingClientRect().width === 240;
+    });
+  }
+
   /** A new node can be written into at once. */
   async describePicture(at: Point, prompt: string): Promise<void> {
     await this.page.mouse.dblclick(at.x, at.y);
