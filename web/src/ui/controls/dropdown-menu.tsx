@@ -17,7 +17,8 @@ const ITEM =
 /** A command that was chosen may have moved the focus on, into a text field for one: there it stays. */
 function keepMovedFocus(event: Event) {
   const { activeElement, body } = document;
-  if (activeElement !== body && !activeElement?.closest("[role=menu]")) event.preventDefault();
+  // Opened again at once, a menu has the focus already, and would close without it.
+  if (activeElement !== body && !activeElement?.closest("[role=menu][data-state=closed]")) event.preventDefault();
 }
 
 /** The focus goes back to the menu's button; whoever works with the mouse needs no ring around that. */

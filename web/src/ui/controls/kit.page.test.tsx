@@ -203,6 +203,34 @@ test("a menu's button has its ring back for the keyboard, and none for the mouse
   expect(more.element().matches(":focus-visible")).toBe(true);
 });
 
+test("a menu that is opened again as soon as it has gone stays open", async () => {
+  const screen = await render(
+    <DropdownMenu modal={false}>
+      <DropdownMenuTrigger>Actions</DropdownMenuTrigger>
+      <DropdownMenuContent>
+        <DropdownMenuItem>Rename</DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>,
+  );
+  const button = screen.getByRole("button", { name: "Actions" });
+  const entry = screen.getByRole("menuitem", { name: "Rename" });
+  await button.click();
+  const opened = new Promise<void>((done) => {
+    new MutationObserver((_, observer) => {
+      if (document.querySelector("[role=menu]")) return;
+      observer.disconnect();
+      button
+        .element()
+        .dispatchEvent(new PointerEvent("pointerdown", { bubbles: true, button: 0, pointerType: "mouse" }));
+      done();
+    }).observe(document.body, { childList: true, subtree: true });
+  });
+  await entry.click();
+  await opened;
+  await new Promise((resolve) => setTimeout(resolve, 400));
+  await expect.element(entry).toBeVisible();
+});
+
 test("questions wait for each other, and only the confirming button says yes", async () => {
   const screen = await render(<Questions />);
   const answers = [
