@@ -180,12 +180,7 @@ test("a text about a large picture goes to the plan alone", async () => {
   });
   expect(size).toBeGreaterThan(2.9e6);
   await page.locator("[data-node-type=image] img").waitFor();
-  // Waits until it stands still: the view moves to a new picture.
-  await page.locator("[data-node-type=image] [data-handle=source]").hover();
-  await page.mouse.down();
-  await page.mouse.move(1150, 200, { steps: 10 });
-  await page.mouse.up();
-  await page.getByRole("menuitem", { name: "Generate text" }).click();
+  await user.pullFromPicture({ x: 1150, y: 200 }, "Generate text");
   await page.locator("[data-node-type=text]").click({ position: { x: 60, y: 60 } });
   await page.getByRole("textbox", { name: "Describe the text you want to generate" }).click();
   await page.keyboard.type("What is it?");

@@ -68,13 +68,26 @@ export class FirstMinutes {
   }
 
   /** Pulls a line from the picture to a free place, and chooses what to make there. */
+  async pullFromPicture(at: Point, choice: string): Promise<void> {
+    const picture = this.page.locator("[data-node-type=image]");
+    const entry = this.page.getByRole("menuitem", { name: choice });
+    // The view moves to a new picture: whoever misses its dot, which goes with the pointer, tries again.
+    for (let isOpen = false; !isOpen; ) {
+      await picture.locator("[data-handle=source]").hover();
+      await this.page.mouse.down();
+      await this.page.mouse.move(at.x, at.y, { steps: 10 });
+      await this.page.mouse.up();
+      isOpen = await entry.waitFor({ timeout: 3000 }).then(
+        () => true,
+        () => false,
+      );
+      if (!isOpen) await picture.hover();
+    }
+    await entry.click();
+  }
+
   async describeFilm(at: Point, prompt: string): Promise<void> {
-    // Waits until it stands still: the view moves to a new picture.
-    await this.page.locator("[data-node-type=image] [data-handle=source]").hover();
-    await this.page.mouse.down();
-    await this.page.mouse.move(at.x, at.y, { steps: 10 });
-    await this.page.mouse.up();
-    await this.page.getByRole("menuitem", { name: "Generate video" }).click();
+    await this.pullFromPicture(at, "Generate video");
     await this.describe("Describe the video you want to generate", prompt);
   }
 
