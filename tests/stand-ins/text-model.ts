@@ -23,6 +23,9 @@ export function planScenes(key: string, scenes: readonly Scene[]): void {
   planned.set(key, [...(planned.get(key) ?? []), ...scenes]);
 }
 
+/** A prompt that never left has left its answers behind: the next one would get them. */
+export const forgetScenes = (): void => planned.clear();
+
 export function sceneControl({ path, body }: StandInRequest): StandInReply | undefined {
   if (path !== "/__scenes") return undefined;
   planScenes(String(fieldOf(body, "key")), fieldOf(body, "scenes") as Scene[]);

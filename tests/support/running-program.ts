@@ -1,7 +1,8 @@
 import type { Page } from "playwright";
-import { afterAll, afterEach, beforeAll } from "vitest";
+import { afterAll, afterEach, beforeAll, beforeEach } from "vitest";
 import type { ModelCapability } from "../../web/src/types/ai-config.ts";
 import { type StandIns, startStandIns } from "../stand-ins/server.ts";
+import { forgetScenes } from "../stand-ins/text-model.ts";
 import { FirstMinutes } from "./first-minutes.ts";
 import { Program } from "./program.ts";
 
@@ -30,6 +31,7 @@ export function startProgram(env: () => Record<string, string> = () => ({})): vo
     await program?.dispose();
     await standIns?.close();
   });
+  beforeEach(forgetScenes);
   afterEach(({ task }) => {
     if (task.result?.state === "fail") console.log(program.output.slice(-3000));
   });

@@ -3,7 +3,7 @@ import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { AGENT, type AgentSessionEnvelope } from "#lib/desktop/agent.ts";
 import type { AgentCanvasNode, AgentCanvasSnapshot, AgentOpsRequest } from "#lib/desktop/agent-canvas.ts";
-import { planScenes } from "../../../tests/stand-ins/text-model.ts";
+import { forgetScenes, planScenes } from "../../../tests/stand-ins/text-model.ts";
 import type { CanvasOpReceipt } from "../../../web/src/types/canvas.ts";
 import { createLibraryAssetStore } from "../../assets/library-store.ts";
 import { createHostContext } from "../../context.ts";
@@ -76,6 +76,7 @@ export async function startCanvasAgent({ clock, files }: { clock?: WaitClock; fi
     /** The model makes these calls at once; gives what it reads as their results. */
     async call(...calls: [name: string, args: object][]): Promise<string[]> {
       const scene = { calls: calls.map(([name, args]) => ({ name, args })) };
+      forgetScenes();
       planScenes(model.config.apiKey, [scene, { say: "Done." }]);
       const outcome = await registry.prompt(sessionId, `Work ${randomUUID()}`);
       if (!outcome.ok) throw new Error(outcome.error);
