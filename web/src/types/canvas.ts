@@ -123,6 +123,9 @@ export interface NodeMetadata {
   [field: string]: unknown;
 }
 
+/** The fields that are named above: `keyof NodeMetadata` takes any text, since the record is open. */
+export type NodeField = keyof { [Field in keyof NodeMetadata as string extends Field ? never : Field]: unknown };
+
 export interface CanvasNode {
   id: string;
   type: string;

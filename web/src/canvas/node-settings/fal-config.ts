@@ -4,7 +4,7 @@ import { parseModelRef } from "../../generation/config/model-refs.ts";
 import type { FalCommonSetting, FalField, FalProfile } from "../../lib/models/fal/profile.ts";
 import { getFalProfile } from "../../lib/models/fal/profiles.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
-import type { NodeMetadata } from "../../types/canvas.ts";
+import type { NodeField, NodeMetadata } from "../../types/canvas.ts";
 
 /** Where a setting that many endpoints share is kept: in the configuration, and on a node. */
 export const FAL_COMMON_FIELD_KEYS = {
@@ -20,7 +20,7 @@ export const FAL_COMMON_METADATA_KEYS = {
   seconds: "seconds",
   resolution: "vquality",
   generateAudio: "generateAudio",
-} as const satisfies Record<FalCommonSetting, keyof NodeMetadata>;
+} as const satisfies Record<FalCommonSetting, NodeField>;
 
 /** Whether pictures or films of this configuration come from a fal endpoint with the user's own key. */
 export function isFalMediaConfig(config: AiConfig): boolean {

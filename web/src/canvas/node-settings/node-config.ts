@@ -3,7 +3,7 @@ import { resolveCapabilityModel, usesPlan } from "../../generation/config/model-
 import { videoSizeFromRatio } from "../../generation/protocols/video-settings.ts";
 import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
-import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
+import type { CanvasNode, GenerationMode, NodeField, NodeMetadata } from "../../types/canvas.ts";
 import {
   falCommonConfigFromMetadata,
   getFalProfileForConfig,
@@ -33,7 +33,7 @@ const OWN_SETTINGS = {
   audioFormat: "audioFormat",
   audioSpeed: "audioSpeed",
   audioInstructions: "audioInstructions",
-} as const satisfies Partial<Record<keyof AiConfig, keyof NodeMetadata>>;
+} as const satisfies Partial<Record<keyof AiConfig, NodeField>>;
 
 /** Sizes such as "768p竖", which only workflows and the plan's models know. */
 const NAMED_SIZE = /[竖横(]/;

@@ -1,4 +1,4 @@
-import type { GenerationMode, NodeMetadata } from "../../types/canvas.ts";
+import type { GenerationMode, NodeField, NodeMetadata } from "../../types/canvas.ts";
 
 /** The settings of each kind of generation that a node can have of its own. */
 export const SETTINGS_KEYS = {
@@ -6,7 +6,7 @@ export const SETTINGS_KEYS = {
   video: ["vquality", "size", "seconds"],
   audio: ["audioVoice", "audioSpeed", "audioFormat", "audioInstructions"],
   text: ["reasoningEffort", "textCount"],
-} as const satisfies Record<GenerationMode, readonly (keyof NodeMetadata)[]>;
+} as const satisfies Record<GenerationMode, readonly NodeField[]>;
 
 export const nodeOverridesAny = (metadata: NodeMetadata, mode: GenerationMode): boolean =>
   SETTINGS_KEYS[mode].some((key) => metadata[key] !== undefined);
