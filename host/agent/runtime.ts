@@ -5,6 +5,7 @@ import { ASK_USER_TOOL_SUMMARY, createQuestionExtension } from "./extensions/que
 import { createSessionExtension } from "./extensions/session.ts";
 import { createWaitExtension, WAIT_TOOL_SUMMARY } from "./extensions/wait.ts";
 import type { WaitClock } from "./extensions/wait-for-nodes.ts";
+import { createFileTools } from "./file-tools.ts";
 import type { AgentModels } from "./models/resolve.ts";
 import { createSessionToolSelection } from "./sessions/tool-selection.ts";
 import type {
@@ -25,6 +26,8 @@ export interface RuntimeParts {
   canvas?: AgentCanvas | undefined;
   knowledge?: Pick<AgentKnowledge, "tools"> | undefined;
   clock?: WaitClock | undefined;
+  /** Where the program keeps the user's keys. */
+  keys?: string;
 }
 
 /** Builds a session with all that the program gives to its agent. */
@@ -73,7 +76,7 @@ export function createRuntimeFactory(parts: RuntimeParts): CreateRuntime {
       ...(sessionStartEvent ? { sessionStartEvent } : {}),
       model,
       tools: registeredNames,
-      customTools: tools,
+      customTools: [...tools, ...(await createFileTools(cwd, parts.keys ?? "/nowhere"))],
     });
     session = created.session;
     // The tool for local files was built to make pictures smaller. Those of the canvas come as they were asked for.

@@ -59,6 +59,7 @@ export async function startAgent(
       send,
       canvas,
       knowledge,
+      keys: host.shell.userDataDir,
     }),
     dispatch: dispatchPrompt,
     knowledge,

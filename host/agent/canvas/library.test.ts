@@ -34,7 +34,7 @@ const address = "https://pictures.example";
 
 test("texts, pictures and films come into the library from wherever they are, up to their limits", async () => {
   const store = createLibraryAssetStore({ root: join(home, "library") });
-  const library = createAgentLibrary(store, web);
+  const library = createAgentLibrary(store, web, "/nowhere");
   const add = async (asset: Partial<NewLibraryAsset>) => {
     const id = await library.add({ kind: "image", title: "T", ...asset });
     const { assets } = await store.list();

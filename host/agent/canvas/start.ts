@@ -24,7 +24,7 @@ export async function startAgentCanvas(
   const send = pushTo(host.windows.recipients, AGENT.onSessionEvent);
   const operations = sendOperations(host, send);
   const { told } = page;
-  const agentLibrary = createAgentLibrary(library, host.shell.fetch);
+  const agentLibrary = createAgentLibrary(library, host.shell.fetch, host.shell.userDataDir);
 
   const report = ({ scope: { canvasId } }: SessionRuntimeState, nodeIds?: readonly string[], limit?: number) =>
     reportGenerations({ canvasId, tasks: told.tasks, snapshot: told.snapshot(canvasId), nodeIds, limit });

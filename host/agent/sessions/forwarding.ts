@@ -3,6 +3,8 @@ import { fieldsOf, isText } from "#lib/agent/plain.ts";
 
 /** Each piece of an answer brings the whole answer: more often than this nobody sees it, and it would block the way. */
 const UPDATE_INTERVAL = 50;
+/** The page draws it anew each time. A long one needs its time, and the user his turn between. */
+const CHARACTERS_PER_MS = 250;
 
 /**
  * Hands on what happens in a session, with what the page doesn't use left out, and tells of each message and
@@ -11,20 +13,20 @@ const UPDATE_INTERVAL = 50;
 export function forwardEvents(session: AgentSession, push: (event: { type: string }) => void): () => void {
   let latest: object | undefined;
   let timer: NodeJS.Timeout | undefined;
-  let pushedAt = Number.NEGATIVE_INFINITY;
+  let nextAt = Number.NEGATIVE_INFINITY;
   const flush = () => {
     clearTimeout(timer);
     timer = undefined;
     if (!latest) return;
     const message = latest;
     latest = undefined;
-    pushedAt = performance.now();
+    nextAt = performance.now() + Math.max(UPDATE_INTERVAL, JSON.stringify(message).length / CHARACTERS_PER_MS);
     push({ type: "message_update", message } as { type: string });
   };
   const unsubscribe = session.subscribe((event) => {
     if (event.type === "message_update") {
       latest = event.message;
-      const wait = pushedAt + UPDATE_INTERVAL - performance.now();
+      const wait = nextAt - performance.now();
       if (wait <= 0) flush();
       else timer ??= setTimeout(flush, wait);
       return;

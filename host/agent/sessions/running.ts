@@ -1,3 +1,5 @@
+import { mkdir } from "node:fs/promises";
+import { join } from "node:path";
 import type { AgentSession, AgentSessionRuntime } from "@earendil-works/pi-coding-agent";
 import { toSessionEntry } from "#lib/agent/entries.ts";
 import { sessionStatusFromAgentEvent } from "#lib/agent/envelope.ts";
@@ -31,7 +33,9 @@ const loadRuntime = () => import("@earendil-works/pi-coding-agent");
 export async function startRuntime(item: SessionRuntimeItem, options: RuntimeOptions): Promise<Running> {
   const { sessionFolder, agentFolder } = options;
   const { createAgentSessionRuntime, SessionManager } = await loadRuntime();
-  const cwd = await restoreWorkspaceCwd(item.state.workspacePath, sessionFolder);
+  // Never the folder of the conversations: a command there could cost them all.
+  const cwd = (await restoreWorkspaceCwd(item.state.workspacePath, "")) || join(agentFolder, "work");
+  await mkdir(cwd, { recursive: true });
   const runtime = await createAgentSessionRuntime(
     async (input) => {
       const config = options.modelConfig();

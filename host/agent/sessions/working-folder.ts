@@ -1,4 +1,4 @@
-import { realpath, stat } from "node:fs/promises";
+import { mkdir, realpath, stat } from "node:fs/promises";
 import { isAbsolute } from "node:path";
 
 /** The folder chosen for a new session, or none. */
@@ -16,6 +16,8 @@ export const restoreWorkspaceCwd = async (stored: unknown, fallback: string): Pr
 
 async function realFolder(path: string): Promise<string | undefined> {
   try {
+    // Somebody has removed it: made again, as when a file is saved there.
+    await mkdir(path, { recursive: true });
     const folder = await realpath(path);
     return (await stat(folder)).isDirectory() ? folder : undefined;
   } catch {

@@ -11,6 +11,9 @@ interface State {
   text: string;
 }
 
+/** For more, what draws it takes many seconds, in which the page stands still. */
+const LONGEST = 300_000;
+
 /** Whatever a model writes may trip what draws it. That must cost neither the conversation nor the canvas beside it. */
 export class AsWritten extends Component<Props, State> {
   override state: State = { hasFailed: false, text: this.props.text };
@@ -26,7 +29,7 @@ export class AsWritten extends Component<Props, State> {
 
   override render(): ReactNode {
     const { text, children } = this.props;
-    if (!this.state.hasFailed) return children;
+    if (!this.state.hasFailed && text.length <= LONGEST) return children;
     return <p className="select-text whitespace-pre-wrap text-[13.5px] [overflow-wrap:anywhere]">{text}</p>;
   }
 }

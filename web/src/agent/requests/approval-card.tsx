@@ -12,6 +12,11 @@ const DECISIONS: [decision: AgentApprovalDecision, label: MessageKey, variant: B
   ["accept", "agent.message.allowOnce", "default"],
 ];
 
+/** They change the order in which a text is read, or hide a part of it: another command would run than is seen. */
+const HIDDEN = /(?![\t\n])[\p{Cc}\p{Bidi_Control}]/gu;
+const withHidden = (text = "") =>
+  text.replace(HIDDEN, (one) => `[U+${one.charCodeAt(0).toString(16).toUpperCase().padStart(4, "0")}]`);
+
 const TOOLS = ["bash", "edit", "write"] as const;
 
 /** Says exactly what will run or change, and where, and asks for leave. */
@@ -46,11 +51,11 @@ export function ApprovalCard({
     >
       {reason && <p className="text-muted-foreground">{known ? t(`agent.approval.reason.${known}`) : reason}</p>}
       <pre className="max-h-60 select-text overflow-y-auto whitespace-pre-wrap rounded-lg bg-item-hover px-3 py-2 font-mono text-xs leading-relaxed [overflow-wrap:anywhere]">
-        {isCommand ? approval.command : approval.path}
+        {withHidden(isCommand ? approval.command : approval.path)}
       </pre>
       {isCommand && approval.cwd && (
         <p className="select-text text-muted-foreground text-xs [overflow-wrap:anywhere]">
-          {t("agent.message.commandCwd", { cwd: approval.cwd })}
+          {t("agent.message.commandCwd", { cwd: withHidden(approval.cwd) })}
         </p>
       )}
     </RequestCard>
