@@ -9,7 +9,7 @@ import { findFreeNodePosition } from "./node-placement.ts";
 import { applied, idText, invalid, missingNode, type OpHandler, skipped } from "./outcome.ts";
 
 const BAD_GEOMETRY = "节点的位置和尺寸必须是有限数字";
-const BAD_ITEMS = "metadata.images 和 metadata.texts 必须是带 id 的对象列表";
+const BAD_ITEMS = "metadata.images 和 metadata.texts 必须是带 id 的对象列表，assetRef 必须是文件引用";
 const isAbsent = (value: unknown) => value === undefined || value === null;
 const MODEL_NODE_TYPES: ReadonlySet<string> = new Set(["config", "image", "video", "audio", "text"]);
 
@@ -106,6 +106,22 @@ function patchedGeometry(node: CanvasNode, patch: Fields): Partial<CanvasNode> |
   return position && width !== undefined && height !== undefined ? { position, width, height } : undefined;
 }
 
+/** What is ordered and may be paid for belongs to its task: without a trace of it, the node would be made once more. */
+function keepTasks(
+  { remoteTask, images: before = [] }: NodeMetadata,
+  { remoteTask: _, ...after }: NodeMetadata,
+): NodeMetadata {
+  const ordered = before.filter(({ remoteTask: task }) => task && task.status !== "succeeded");
+  if (ordered.length === 0) return { ...after, ...(remoteTask && { remoteTask }) };
+  const images = (after.images ?? []).map((item) => {
+    const { remoteTask: _task, ...own } = item;
+    const task = ordered.find(({ id }) => id === item.id)?.remoteTask;
+    return task ? { ...own, remoteTask: task } : own;
+  });
+  const lost = ordered.filter(({ id }) => !images.some((item) => item.id === id));
+  return { ...after, ...(remoteTask && { remoteTask }), images: [...images, ...lost] };
+}
+
 export const updateNode: OpHandler = (canvas, op) => {
   const index = canvas.nodes.findIndex(({ id }) => id === op.id);
   const node = canvas.nodes[index];
@@ -117,7 +133,7 @@ export const updateNode: OpHandler = (canvas, op) => {
   const { id: _id, type: _type, generationContract: _contract, title, metadata, ...rest } = patch;
   const given: NodeMetadata = { ...(isFields(metadata) && metadata), ...(isFields(op.metadata) && op.metadata) };
   if (!hasItemLists(given)) return invalid(BAD_ITEMS);
-  const merged = withItemLists({ ...node.metadata, ...given });
+  const merged = keepTasks(node.metadata, withItemLists({ ...node.metadata, ...given }));
   const { content, texts } = given;
   const changed: CanvasNode = {
     ...node,
