@@ -62,6 +62,7 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
   const navigation = createNavigation({
     ...events,
     patterns: [`${ownOrigin}/*`, settingsAddress],
+    origin: context.pageOrigin,
     serve(address) {
       if (address === settingsAddress) return ["Fetch.fulfillRequest", settingsAnswer(context.runtimeConfig)];
       if (!address.startsWith(`${ownOrigin}/`)) return null;
@@ -72,6 +73,7 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
     id: ++lastPageId,
     url: navigation.url,
     isDestroyed: () => destroyed,
+    letIn: async (origins) => void (await navigation.letIn((await opened).session, origins)),
     push: (channel, ...args) => link.push(channel, args),
     pushWithPort: (channel, message) => link.request(channel, message),
     onWillNavigate: (listener) => void events.willNavigate.on(listener),

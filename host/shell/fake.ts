@@ -96,6 +96,7 @@ function createPage(channels: DeliveringRegistry): FakePage & { destroy(): void;
     portRequests: [] as FakePortRequest[],
     url: () => url,
     isDestroyed: () => isDestroyed,
+    letIn: async () => {},
     push(channel: string, ...args: unknown[]) {
       if (!isDestroyed) page.pushes.push({ channel, args: structuredClone(args) });
     },

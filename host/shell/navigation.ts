@@ -1,12 +1,14 @@
 import { setTimeout as pause } from "node:timers/promises";
+import { answersOf, type PausedAnswer, readableBy } from "./answers.ts";
 import type { DevtoolsSession } from "./devtools.ts";
 import { isCancelled, type ShellEvent } from "./event.ts";
 
-interface PausedRequest {
+interface PausedRequest extends PausedAnswer {
   requestId: string;
-  request: { url: string; urlFragment?: string };
+  request: PausedAnswer["request"] & { url: string; urlFragment?: string };
   resourceType: string;
   frameId: string;
+  responseErrorReason?: string;
 }
 
 interface NavigatedFrame {
@@ -22,10 +24,12 @@ interface NavigationOptions {
   serve(url: string): [method: string, params: Record<string, unknown>] | null;
   /** Requests that `serve` wants to see. */
   patterns: string[];
+  /** The page's own. */
+  origin: string;
 }
 
 /** Where the page is, and where it may go. */
-export function createNavigation({ willNavigate, navigationStart, serve, patterns }: NavigationOptions) {
+export function createNavigation({ willNavigate, navigationStart, serve, patterns, origin }: NavigationOptions) {
   let url = "";
   /** The address that the host itself asked for: it needs no leave. */
   let loading = "";
@@ -41,8 +45,13 @@ export function createNavigation({ willNavigate, navigationStart, serve, pattern
     }
   }
 
+  const watched = [...patterns.map((urlPattern) => ({ urlPattern })), { urlPattern: "*", resourceType: "Document" }];
+
   return {
     url: () => url,
+    /** The page may read what these origins answer, and no other that lets in no pages. */
+    letIn: (session: DevtoolsSession, origins: readonly string[]): Promise<unknown> =>
+      session.send("Fetch.enable", { patterns: [...watched, ...answersOf(origins)] }),
     load(session: DevtoolsSession, address: string): Promise<unknown> {
       loading = new URL(address).href;
       return session.send("Page.navigate", { url: loading });
@@ -51,7 +60,11 @@ export function createNavigation({ willNavigate, navigationStart, serve, pattern
       const answer = (method: string, params: Record<string, unknown>) => {
         session.send(method, params).catch(() => {});
       };
-      session.on("Fetch.requestPaused", ({ requestId, request, resourceType, frameId }: PausedRequest) => {
+      session.on("Fetch.requestPaused", (paused: PausedRequest) => {
+        const { requestId, request, resourceType, frameId } = paused;
+        if (paused.responseStatusCode || paused.responseErrorReason) {
+          return answer("Fetch.continueResponse", { requestId, ...readableBy(origin, paused) });
+        }
         if (resourceType === "Document") {
           const address = request.url + (request.urlFragment ?? "");
           // "Aborted" leaves the page standing.
@@ -75,10 +88,6 @@ export function createNavigation({ willNavigate, navigationStart, serve, pattern
         if (url && address !== url && refuses(address)) comeBack(session).catch(() => {});
         else url = address;
       });
-      const watched = [
-        ...patterns.map((urlPattern) => ({ urlPattern })),
-        { urlPattern: "*", resourceType: "Document" },
-      ];
       await session.send("Fetch.enable", { patterns: watched });
     },
   };

@@ -96,6 +96,8 @@ export interface ShellPage {
   id: number;
   url(): string;
   isDestroyed(): boolean;
+  /** From now on the page can read what these origins answer, though they let in no pages. It replaces the last list. */
+  letIn(origins: readonly string[]): Promise<void>;
   push(channel: string, ...args: unknown[]): void;
   /** Sends a request that carries a port of its own; gives the host's end of it. */
   pushWithPort(channel: string, message: unknown): ShellPort;

@@ -139,3 +139,25 @@ test("a script out of a settings file makes the picture, in place of a request",
   expect(await readFile((await pictures())[0] ?? "")).toEqual(picture);
   expect(standIns.requests.length).toBe(before);
 });
+
+test("a provider that lets in no pages answers as soon as its address is entered, until it is deleted", async () => {
+  const address = `${standIns.url.replace("127.0.0.1", "localhost")}/closed`;
+  const read = () => page.evaluate((url) => fetch(url).then(({ status }) => status, String), `${address}/v1/models`);
+  expect(await read()).toContain("Failed to fetch");
+
+  await openSettings();
+  await button("Add provider").click();
+  await page.getByRole("menuitem", { name: "Custom provider" }).click();
+  await page.getByLabel("API endpoint").fill(address);
+  await page.getByLabel("API Key").fill("closed");
+  await button("Select models").click();
+  await button("Fetch model list").click();
+  await page.getByText("Fetched 4 models").waitFor();
+  await button("Confirm").click();
+  await button("Save").click();
+  await expect.poll(read).toBe(200);
+  await button("Delete").nth(1).click();
+  await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
+  await expect.poll(read).toContain("Failed to fetch");
+  await button("Close").click();
+});

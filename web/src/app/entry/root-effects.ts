@@ -2,10 +2,13 @@ import { useEffect } from "react";
 import { serveCanvases } from "../../agent/canvas-bridge/serve-canvases.ts";
 import { followAgentSessions } from "../../agent/root-listener.ts";
 import { followEntityRefs } from "../../canvas/generation/script/follow-entity-refs.ts";
+import { followProviders } from "../../generation/config/let-in-providers.ts";
 import { followLibrary } from "../../generation/library/follow-library.ts";
 import { useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
 import { startPlugins } from "../../plugins/start.ts";
+import { onFilesUnreadable } from "../../project/media/project-files.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
+import { notify } from "../../ui/controls/notify.tsx";
 import { showCutOffTexts } from "./cut-off-texts.ts";
 import { directImport } from "./direct-import.tsx";
 import { keepRoomForCanvas } from "./room-for-canvas.ts";
@@ -22,6 +25,7 @@ export function useRootEffects() {
       .catch(() => undefined);
     void directImport.ask();
   }, []);
+  useEffect(() => followProviders(), []);
   useEffect(() => showSaveNotices(useProjectStore), []);
   useEffect(() => keepRoomForCanvas(), []);
   useEffect(() => refuseStrayDrops(), []);
@@ -29,6 +33,10 @@ export function useRootEffects() {
   useEffect(() => followEntityRefs(), []);
   useEffect(() => followLibrary(), []);
   useEffect(() => startPlugins(), []);
+  useEffect(
+    () => onFilesUnreadable((id, reason) => notify("error", reason, { key: `unreadable:${id}`, duration: 0 })),
+    [],
+  );
   useEffect(() => {
     const agent = window.lumavane?.agent;
     if (!agent) return;

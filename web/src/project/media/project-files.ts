@@ -109,12 +109,25 @@ export function readProjectFile(ref: ProjectFileAssetRef): Promise<AssetReadResu
   return files.read(keyOf(ref), () => (projectBridge() ? readFromHost(ref) : readKeptFile(ref)));
 }
 
+let tellUnreadable = (_projectId: string, _reason: string) => {};
+/** Told when the list of a project's files can't be read, perhaps once for each of them. */
+export function onFilesUnreadable(tell: typeof tellUnreadable): () => void {
+  tellUnreadable = tell;
+  return () => {
+    tellUnreadable = () => {};
+  };
+}
+
 async function readFromHost(ref: ProjectFileAssetRef): Promise<AssetReadResult<ProjectAssetRecord> | null> {
   const workspacePath = folderToRead(ref.projectId);
   if (!workspacePath) return null;
   const reply = await projectBridge()
     ?.read({ workspacePath, ref })
     .catch(() => undefined);
+  // One file that is gone shows that itself. A damaged list hides them all, though they are there.
+  if (reply?.ok === false && reply.error.startsWith("资产索引")) {
+    tellUnreadable(ref.projectId, reply.error);
+  }
   return reply?.ok ? reply.value : null;
 }
 

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { letInProviders } from "../../../generation/config/let-in-providers.ts";
 import { isAutodlChannel } from "../../../generation/config/model-routes.ts";
 import { fetchChannelModels } from "../../../generation/entry/list-models.ts";
 import { getFalModelAvailability } from "../../../generation/sources/fal-assessments.ts";
@@ -105,6 +106,7 @@ export function useModelSelection(channel: Channel, existing: readonly string[])
     running.current = controller;
     setFetching(true);
     try {
+      await letInProviders(channel);
       const names = unique(await fetchChannelModels(channel, { signal: controller.signal }));
       if (controller.signal.aborted) return;
       setFetched(names);
