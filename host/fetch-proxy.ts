@@ -2,7 +2,7 @@ import { FETCH, type FetchProxyReply, type FetchProxyRequest } from "#lib/deskto
 import { type Door, UNTRUSTED_SENDER } from "./channels.ts";
 import type { HostContext } from "./context.ts";
 import { withoutSilenceLimit } from "./network.ts";
-import { fetchFollowing, isWebAddress } from "./redirects.ts";
+import { fetchFollowing, isWebAddress, nearness } from "./redirects.ts";
 
 const HOP_BY_HOP_HEADERS = new Set([
   "connection",
@@ -37,6 +37,10 @@ export async function proxyFetch(
   if (!isWebAddress(url)) throw new Error("invalid_fetch_url");
   const binary = responseType === "bytes";
   if (binary && !isPlainDownload(request)) throw new Error("invalid_binary_fetch_request");
+
+  const namer = URL.parse(request.namedBy ?? "");
+  if (request.namedBy !== undefined && (await nearness(url)) > (namer ? await nearness(namer) : 0))
+    throw new Error("invalid_fetch_url");
 
   const limit = startTimeLimit(request.timeoutMs);
   const ended = AbortSignal.any([signal, limit.signal]);

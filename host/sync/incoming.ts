@@ -2,10 +2,13 @@ import { createHash } from "node:crypto";
 import { open, rm } from "node:fs/promises";
 import type { ExpectedFile, FileTarget, TransferReply } from "#lib/desktop/sync.ts";
 import type { FileDigest } from "../assets/files.ts";
-import { type FileRooms, fileTrouble } from "./outgoing.ts";
+import { type FileRooms, FileTrouble, fileTrouble } from "./outgoing.ts";
 
 type Pieces = AsyncIterable<Uint8Array>;
 type Received = Pick<Extract<TransferReply, { state: "done" }>, "file" | "content" | "commit">;
+
+/** No page can read more as a text. */
+const LONGEST_TEXT = 512 * 2 ** 20;
 
 /** Hands on each piece; undefined when it isn't the expected file. */
 async function receive(
@@ -36,7 +39,12 @@ export async function receiveInto(
 ): Promise<Received | undefined> {
   if (target.kind === "page") {
     const parts: Uint8Array[] = [];
-    const file = await receive(pieces, expected, (piece) => parts.push(piece));
+    let bytes = 0;
+    const file = await receive(pieces, expected, (piece) => {
+      bytes += piece.length;
+      if (!expected && bytes > LONGEST_TEXT) throw new FileTrouble("The server's list is longer than 512 MB");
+      parts.push(piece);
+    });
     return file && { file, content: Buffer.concat(parts) };
   }
   if (target.kind === "project") {

@@ -51,7 +51,7 @@ async function start(name: string) {
     sync: () => {
       const client = machine.client(config);
       const openMedia = ({ places = [] }: SyncDomain) => openSyncMedia({ client, domain: "assets", places });
-      return syncDomains({ client, domains: [libraryAssets(library)], openMedia, report: () => {} });
+      return syncDomains({ client, domains: [libraryAssets(library, "")], openMedia, report: () => {} });
     },
   };
 }

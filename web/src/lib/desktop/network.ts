@@ -11,6 +11,8 @@ export interface FetchProxyRequest {
   timeoutMs?: number;
   /** A download of raw bytes: nothing but the address goes out. */
   responseType?: "bytes";
+  /** The server that named the address: it leads nobody further inside than it lies itself. */
+  namedBy?: string;
 }
 
 export interface FetchProxyReply {

@@ -43,11 +43,11 @@ export class DownloadStatusError extends Error {
 const blobOf = (content: BlobPart, headers: Record<string, string>): Blob =>
   new Blob([content], { type: new Headers(headers).get("content-type") ?? "application/octet-stream" });
 
-async function downloadThroughHost(url: string, signal: AbortSignal | undefined): Promise<Blob | undefined> {
+async function downloadThroughHost(url: string, signal?: AbortSignal, namedBy?: string): Promise<Blob | undefined> {
   const host = window.lumavane?.agent;
   if (!host || !/^https?:/i.test(url)) return undefined;
   try {
-    const request = { url, method: "GET", responseType: "bytes" } as const;
+    const request = { url, method: "GET", responseType: "bytes", ...(namedBy && { namedBy }) } as const;
     const { status, headers, bytes } = await fetchThroughHost(host, request, signal);
     if (status < 200 || status > 299) throw new DownloadStatusError(status);
     return bytes && blobOf(bytes as Uint8Array<ArrayBuffer>, headers);
@@ -69,9 +69,9 @@ function decodeDataUrl(url: string): Blob | undefined {
  * The bytes at an address. Services seldom let pages read what they have made: on the desktop the host fetches it. A
  * page that tells of an error is never taken for the medium.
  */
-export async function downloadRemoteMedia(url: string, signal?: AbortSignal): Promise<Blob> {
+export async function downloadRemoteMedia(url: string, signal?: AbortSignal, namedBy?: string): Promise<Blob> {
   signal?.throwIfAborted();
-  const blob = decodeDataUrl(url) ?? (await downloadThroughHost(url, signal));
+  const blob = decodeDataUrl(url) ?? (await downloadThroughHost(url, signal, namedBy));
   if (blob) return blob;
   const response = await fetch(url, { signal });
   if (!response.ok) throw new DownloadStatusError(response.status);

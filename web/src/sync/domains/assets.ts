@@ -34,7 +34,7 @@ const listedAssets = (store: Pick<typeof useAssetLibraryStore, "getState"> = use
 });
 
 /** The user's saved assets, wherever they are kept. */
-export function assetsDomain(): SyncDomain {
+export function assetsDomain(server: string): SyncDomain {
   const library = window.lumavane?.libraryAssets;
-  return library ? libraryAssets(library) : listedAssets();
+  return library ? libraryAssets(library, server) : listedAssets();
 }

@@ -12,10 +12,12 @@ import { assetOfRecord, fileMedium, OTHER_KINDS, readAssets, type SavedAsset, SH
 const TEXT_LIMIT = 1024 * 1024;
 
 /** What has no file on the server: a text stands in its record, and some pictures only have an address. */
-async function contentOf(asset: SavedAsset): Promise<Blob | undefined> {
+async function contentOf(asset: SavedAsset, server: string): Promise<Blob | undefined> {
   if (asset.kind === "text") return new Blob([asset.data.content], { type: "text/markdown" });
   const address = asset.kind === "image" ? asset.data.dataUrl : asset.data.url;
-  return /^(?:data:image\/|https?:)/.test(address) ? downloadRemoteMedia(address).catch(() => undefined) : undefined;
+  return /^(?:data:image\/|https?:)/.test(address)
+    ? downloadRemoteMedia(address, undefined, server).catch(() => undefined)
+    : undefined;
 }
 
 /** Installations that know `assets` alone drop the second list. It is full again once a desktop has written. */
@@ -26,7 +28,7 @@ function readManifest(arrival: Arrival | null) {
 }
 
 /** On the desktop, saved assets are files. They come and go in the form in which the web site keeps them. */
-export function libraryAssets(bridge: LibraryBridge): SyncDomain {
+export function libraryAssets(bridge: LibraryBridge, server: string): SyncDomain {
   const library = openLibrary(bridge);
 
   async function travelling(record: LibraryAssetRecord): Promise<SavedAsset[]> {
@@ -60,7 +62,7 @@ export function libraryAssets(bridge: LibraryBridge): SyncDomain {
       say("写入本地合并结果");
       for (const asset of wanted) {
         if (fileMedium(asset) || (await library.fileOf(asset))) continue;
-        const content = await contentOf(asset);
+        const content = await contentOf(asset, server);
         if (!content) continue;
         const bytes = new Uint8Array(await content.arrayBuffer());
         await unwrap(bridge.write({ ...inputOf(asset, content.type), bytes }));

@@ -20,9 +20,9 @@ function tellOthers(titles: string[]): void {
   notify("info", translate("config.webdav.bothKept", { titles: named }), { duration: 12 });
 }
 
-const domains = (): SyncDomain[] => [
+const domains = (server: string): SyncDomain[] => [
   canvasDomain({ ...pageStores, tellOthers }),
-  assetsDomain(),
+  assetsDomain(server),
   logsDomain("image-workbench"),
   logsDomain("video-workbench"),
 ];
@@ -50,7 +50,7 @@ async function run(config: WebdavConfig, report: (event: SyncEvent) => void): Pr
   await until(useAssetLibraryStore, ({ hydrated }) => hydrated);
   const client = openWebdav(config);
   const openMedia = ({ key, places }: SyncDomain) => openSyncMedia({ client, domain: key, ...(places && { places }) });
-  const result = await syncDomains({ client, domains: domains(), openMedia, report });
+  const result = await syncDomains({ client, domains: domains(config.url), openMedia, report });
   report({ stage: "同步完成", status: "success" });
   return result;
 }
