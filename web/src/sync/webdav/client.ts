@@ -22,6 +22,7 @@ const DETAIL_LENGTH = 120;
 export interface ReadState {
   found: boolean;
   etag: string;
+  content?: Blob | null;
 }
 
 const isSuccess = (status: number) => status >= 200 && status < 300;
@@ -118,6 +119,16 @@ export function createWebdavClient(config: WebdavConfig, lines: WebdavLines, say
     throw refusal(reply, "downloadFailed");
   }
 
+  async function isChanged(path: string, read: ReadState): Promise<boolean> {
+    const now = await stateOf(path);
+    if (now.found !== read.found) return true;
+    if (!now.found) return false;
+    if (now.etag && read.etag) return strong(now.etag) !== strong(read.etag);
+    const reply = await get(path, { kind: "page" });
+    const there = reply.state === "done" ? await reply.content?.text() : undefined;
+    return (there ?? "") !== ((await read.content?.text()) ?? "");
+  }
+
   return {
     /** Makes the user's folder when it is missing. */
     async test(): Promise<void> {
@@ -149,12 +160,13 @@ export function createWebdavClient(config: WebdavConfig, lines: WebdavLines, say
       const reply = await get(path, { kind: "page" });
       if (reply.state !== "done") return { content: null, state: { found: false, etag: "" } };
       const content = reply.content?.size ? reply.content : null;
-      return { content, state: { found: true, etag: reply.etag } };
+      return { content, state: { found: true, etag: reply.etag, content } };
     },
 
     /** False when another machine has written the file since it was read: read, merge and write again. */
     async replace(path: string, content: Blob, mimeType: string, read: ReadState): Promise<boolean> {
       const source = { kind: "page", blob: content } as const;
+      if (await isChanged(path, read)) return false;
       let reply = await put(path, source, mimeType, conditionFor(read));
       if (reply.state === "refused" && reply.status === 412) {
         const now = await stateOf(path);
