@@ -52,7 +52,8 @@ export function createCanvasHistory(board: Board, options: HistoryOptions = {}):
   };
   /** Once nothing can redo them, results that an undo has taken away count as deleted: a step back has them. */
   const deletedByUndo = (next: CanvasContent): CanvasContent[] => {
-    const results = undone.length > 0 ? undoneResults(undone, next) : [];
+    const here = new Set(committed.nodes.map(({ id }) => id));
+    const results = undone.length > 0 ? undoneResults(undone, next).filter(({ id }) => !here.has(id)) : [];
     return results.length > 0 ? [{ ...committed, nodes: [...committed.nodes, ...results] }] : [];
   };
   const keep = (next: CanvasContent) => {

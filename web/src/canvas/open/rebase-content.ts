@@ -52,6 +52,9 @@ const METADATA: FieldRebase<NodeMetadata> = {
 function rebaseNode(own: CanvasNode, before: CanvasNode, after: CanvasNode): CanvasNode {
   if (own === before) return after;
   if (runsOf(own) !== runsOf(before)) return own;
+  const metadata = rebaseFields(own.metadata, before.metadata, after.metadata, { inner: METADATA });
+  if (after.metadata.content !== before.metadata.content && after.metadata.primaryImageId)
+    metadata.primaryImageId = after.metadata.primaryImageId;
   return {
     ...own,
     title: after.title === before.title ? own.title : after.title,
@@ -62,7 +65,7 @@ function rebaseNode(own: CanvasNode, before: CanvasNode, after: CanvasNode): Can
     },
     width: after.width === before.width ? own.width : after.width,
     height: after.height === before.height ? own.height : after.height,
-    metadata: rebaseFields(own.metadata, before.metadata, after.metadata, { inner: METADATA }),
+    metadata,
   };
 }
 
@@ -93,12 +96,13 @@ function rebaseConnections(
   after: readonly Connection[],
   nodes: readonly CanvasNode[],
 ): readonly Connection[] {
-  if (before === after) return own;
   const old = new Set(before.map((line) => line.id));
   const next = new Set(after.map((line) => line.id));
   const known = new Set(own.map((line) => line.id));
   const present = new Set(nodes.map((node) => node.id));
-  const kept = own.filter((line) => next.has(line.id) || !old.has(line.id));
+  const kept = own.filter(
+    (line) => (next.has(line.id) || !old.has(line.id)) && present.has(line.fromNodeId) && present.has(line.toNodeId),
+  );
   const fresh = after.filter(
     (line) => !old.has(line.id) && !known.has(line.id) && present.has(line.fromNodeId) && present.has(line.toNodeId),
   );

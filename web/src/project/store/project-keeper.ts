@@ -29,6 +29,7 @@ export const formatEnvelope = (projects: Project[], persistenceRevision: number)
   JSON.stringify({ state: { projects }, version: 0, persistenceRevision });
 
 const WRITE_DELAY_MS = 400;
+const LONGEST_DELAY_MS = 2_000;
 const LONGEST_RETRY_MS = 10_000;
 
 /**
@@ -48,6 +49,7 @@ export class ProjectKeeper {
   #repair: RepairEntry | undefined;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #failures = 0;
+  #since: number | undefined;
   #lastWrites = 0;
 
   constructor(store: KeptStore, disk: ProjectDisk) {
@@ -67,7 +69,9 @@ export class ProjectKeeper {
 
   /** Called for each new list of the store. */
   changed(): void {
-    if (this.#store.get() !== this.#kept) this.#schedule();
+    if (this.#store.get() === this.#kept) return;
+    this.#since ??= Date.now();
+    this.#schedule(Math.max(0, Math.min(WRITE_DELAY_MS, this.#since + LONGEST_DELAY_MS - Date.now())));
   }
 
   hydrate(): Promise<void> {
@@ -206,6 +210,7 @@ export class ProjectKeeper {
     clearTimeout(this.#timer);
     this.#timer = setTimeout(() => {
       this.#timer = undefined;
+      this.#since = undefined;
       this.flush().then(
         () => {
           this.#failures = 0;
