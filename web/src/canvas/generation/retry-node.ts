@@ -56,7 +56,10 @@ function configurationOf(host: CanvasHost, nodeId: string): CanvasNode | undefin
 /** What the panel of a picture says now, when it was changed since the picture was asked for: a refused one needs it. */
 function rewordedPrompt(host: CanvasHost, { id, metadata }: CanvasNode): string | undefined {
   const { content, composerContent, prompt, typedPrompt } = metadata;
-  if (!content) return typedPrompt && typedPrompt.sent !== prompt ? prompt : undefined;
+  if (!content) {
+    if (typedPrompt && typedPrompt.sent !== prompt) return prompt;
+    return typedPrompt && !metadata.mask ? typedPrompt.text : undefined;
+  }
   if (!composerContent?.trim()) return undefined;
   // It told how to change a picture of the stack, and was sent for that.
   const wasSent = host
@@ -247,7 +250,7 @@ export async function retryNodeGeneration(
   const place = item ?? nodeId;
   // Pressed twice, or just after "Generate", it would order another one, and hide the first.
   const begun = new Set(host.aborts.entries().map(({ targetNodeId }) => targetNodeId));
-  if (begun.has(place) || (node.metadata.status === "error" && begun.has(nodeId))) return;
+  if (begun.has(place) || (!node.metadata.content && node.metadata.status !== "loading" && begun.has(nodeId))) return;
   const controller = host.aborts.register(place, nodeId);
   const retry: Retry = {
     ...{ host, services, node, source, mode, config, plan, controller, onStarted, wording },
