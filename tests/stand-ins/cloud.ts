@@ -42,7 +42,9 @@ const MODELS: ManagedModelDescriptor[] = [
     capability: "video",
     execution: "remote_task",
     video_specs: ["480p", "1080p"].map((quality) => ({
-      ...{ resolution: `${quality}横`, orientation: "landscape", quality },
+      resolution: `${quality}横`,
+      orientation: "landscape",
+      quality,
       duration: { min: 2, max: 4, default: 3, integer: true },
     })),
     input_slots: [slot("first_image")],

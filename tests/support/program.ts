@@ -140,7 +140,10 @@ export class Program {
     const { PATH = "", LANG = "C.UTF-8" } = process.env;
     const child = spawn(process.execPath, [PROGRAM, ...args], {
       env: {
-        ...{ PATH: `${this.commands}:${PATH}`, LANG, HOME: this.home, DISPLAY: this.display.name },
+        PATH: `${this.commands}:${PATH}`,
+        LANG,
+        HOME: this.home,
+        DISPLAY: this.display.name,
         ...this.options.env,
         ...env,
       },

@@ -53,7 +53,9 @@ export function ownProvider(apiKey: string, models: Record<string, ModelCapabili
   const agentModel = `own::${list.find(({ capability }) => capability === "text")?.name}`;
   return {
     channels: [{ id: "own", name: "Own", apiKey, baseUrl: standIns.url, models: list }],
-    ...{ agentModel, canvasImageCount: "1", ...Object.fromEntries(chosen) },
+    agentModel,
+    canvasImageCount: "1",
+    ...Object.fromEntries(chosen),
   };
 }
 

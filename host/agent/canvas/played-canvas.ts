@@ -47,7 +47,9 @@ export async function startCanvasAgent({ clock, files }: { clock?: WaitClock; fi
     asked.push(structuredClone(ops) as Op[]);
     if (answerOp === "nothing") return;
     const receipts = (ops as Op[]).map((op, opIndex) => ({
-      ...{ opIndex, opType: op.type ?? "unknown", status: "applied" },
+      opIndex,
+      opType: op.type ?? "unknown",
+      status: "applied",
       ...(answerOp as AnswerOp)(op),
     }));
     void page.invoke(AGENT.sendOpsReceipts.channel, sessionId, requestId, receipts);

@@ -88,7 +88,10 @@ export const createScriptAssetTool = (tools: CanvasTools): ToolDefinition =>
         Object.entries({ role, appearance, consistency, imagePrompt }).filter(([, value]) => value),
       );
       const entity = {
-        ...{ id: entityId, projectId, group, name },
+        id: entityId,
+        projectId,
+        group,
+        name,
         ...told,
         ...(!existing && { refs: slots as EntityRefSlot[] }),
       };

@@ -45,7 +45,9 @@ export function createCanvasBridge(agent: AgentBridge) {
     if (canvasId === undefined) {
       const typeOf = (op: unknown) => [fieldsOf(op)?.type].find(isText) ?? "unknown";
       return ops.map((op, opIndex) => ({
-        ...{ opIndex, opType: typeOf(op), status: "skipped" },
+        opIndex,
+        opType: typeOf(op),
+        status: "skipped",
         reason: "无法定位会话画布",
       }));
     }

@@ -45,14 +45,27 @@ async function editPicture(
 
   const selection = host.getSelection().join();
   const run: Run = {
-    ...{ host, services, source, config, plan, selection, controller, onPlaced, title },
-    ...{ prompt: "", showsResult: true },
+    host,
+    services,
+    source,
+    config,
+    plan,
+    selection,
+    controller,
+    onPlaced,
+    title,
+    prompt: "",
+    showsResult: true,
   };
   await settleRun(run, async () => {
     const { prompt, mask, ...options } = await describe(run, source);
     const { providerOptions } = source.metadata;
     const payload = await preparePayload(contextOfPictures(prompt, ownPictures(source, false)), {
-      ...{ config, mode: "image", mask, providerOptions, signal: controller.signal },
+      config,
+      mode: "image",
+      mask,
+      providerOptions,
+      signal: controller.signal,
     });
     if (!controller.signal.aborted) await generateImages(run, payload, options);
   });

@@ -253,8 +253,21 @@ export async function retryNodeGeneration(
   if (begun.has(place) || (!node.metadata.content && node.metadata.status !== "loading" && begun.has(nodeId))) return;
   const controller = host.aborts.register(place, nodeId);
   const retry: Retry = {
-    ...{ host, services, node, source, mode, config, plan, controller, onStarted, wording },
-    ...{ itemId: item, isWholeNode: itemId === undefined, prompt: "", selection: "", resultId: nodeId },
+    host,
+    services,
+    node,
+    source,
+    mode,
+    config,
+    plan,
+    controller,
+    onStarted,
+    wording,
+    itemId: item,
+    isWholeNode: itemId === undefined,
+    prompt: "",
+    selection: "",
+    resultId: nodeId,
   };
   try {
     const payload = await readRequest(retry);

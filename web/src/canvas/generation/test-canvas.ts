@@ -30,11 +30,17 @@ const CONFIG: AiConfig = {
   channels: [
     normalizeChannel({ ...DEFAULT_AI_CONFIG.channels[0], apiKey: "key" }),
     normalizeChannel({
-      ...{ id: "s", provider: "moonshot", baseUrl: "https://script.invalid", apiKey: "key" },
+      id: "s",
+      provider: "moonshot",
+      baseUrl: "https://script.invalid",
+      apiKey: "key",
       models: [{ name: "film-script", capability: "video", script: "return 1" }],
     }),
     normalizeChannel({
-      ...{ id: "f", provider: "fal", baseUrl: "https://fal.invalid", apiKey: "key" },
+      id: "f",
+      provider: "fal",
+      baseUrl: "https://fal.invalid",
+      apiKey: "key",
       models: [
         { name: "fal-ai/veo3.1", capability: "video" },
         { name: "fal-ai/flux-2-pro", capability: "image" },

@@ -111,8 +111,12 @@ function expandInto(now: Lists, scriptNode: CanvasNode, script: ScriptRecord, ur
     ? shots.filter(({ shotId }) => !readyFrame(nodes, script, shotId)).length
     : 0;
   return {
-    ...{ nodes, connections, withoutFrame },
-    ...{ created: fresh.size, updated: shots.length - fresh.size, sounds: placed.changed },
+    nodes,
+    connections,
+    withoutFrame,
+    created: fresh.size,
+    updated: shots.length - fresh.size,
+    sounds: placed.changed,
   };
 }
 

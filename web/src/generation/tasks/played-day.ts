@@ -82,7 +82,10 @@ const CONFIG = {
   ...DEFAULT_AI_CONFIG,
   channels: REMOTE.map(([id, modality, provider, name]) =>
     normalizeChannel({
-      ...{ id, provider, baseUrl: "https://service.test", apiKey: "key" },
+      id,
+      provider,
+      baseUrl: "https://service.test",
+      apiKey: "key",
       models: [{ name, capability: modality === "speech" ? "audio" : modality }],
     }),
   ),
@@ -145,7 +148,11 @@ export class PlayedWorld {
   adapter(id: string, modality: MediaModality): RemoteMediaAdapter {
     const isIdempotent = id.startsWith("hiapi.");
     return {
-      ...{ id, version: 1, modality, execution: "remote_task", idempotentSubmit: isIdempotent },
+      id,
+      version: 1,
+      modality,
+      execution: "remote_task",
+      idempotentSubmit: isIdempotent,
       submit: async ({ prompt, idempotencyKey }) => {
         this.submissions.push({ nodeId: prompt, key: idempotencyKey });
         if (this.fails(0.05)) throw networkError();
@@ -246,7 +253,10 @@ export async function openPage(world: PlayedWorld) {
   };
   const desk = new TaskDesk(
     {
-      ...{ clock, records, projects, config: () => CONFIG },
+      clock,
+      records,
+      projects,
+      config: () => CONFIG,
       getAdapter: (id) => adapters.get(id ?? ""),
       storeResult: (...input) => tiedTo(signal, { store: world.store }).store(...input),
     },
@@ -255,7 +265,10 @@ export async function openPage(world: PlayedWorld) {
   const runner = new RemoteMediaTaskRunner(desk);
   void runner.start();
   return {
-    ...{ desk, runner, projects, records },
+    desk,
+    runner,
+    projects,
+    records,
     async generate(index: number, canvasId: string, node: CanvasNode) {
       const [id, , , model] = REMOTE[index % REMOTE.length] ?? REMOTE[0];
       const target = { projectId: "first", canvasId, nodeId: node.id, itemId: node.metadata.images?.[0]?.id };

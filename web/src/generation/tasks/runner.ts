@@ -98,7 +98,10 @@ export class RemoteMediaTaskRunner {
     const { now } = this.#desk;
     this.abort(id);
     const patch = {
-      ...({ status: "pending", error: undefined, phase: undefined, progress: undefined } as const),
+      status: "pending" as const,
+      error: undefined,
+      phase: undefined,
+      progress: undefined,
       deadlineAt: freshDeadline(now, task),
       // A clock that was set back since doesn't make the record look wrong.
       queryRetryStartedAt: Math.max(now, task.submittedAt),

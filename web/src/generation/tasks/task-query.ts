@@ -74,8 +74,15 @@ export function prepareQuery(
   return (signal, onPhase) => {
     if (!adapter) return queryWithScript(capability, script ?? "", { config, taskId, signal });
     const context: AdapterQueryContext = {
-      ...{ config, channelId, taskId, signal, onPhase, recover },
-      ...{ prompt: "", images: [], params: {} },
+      config,
+      channelId,
+      taskId,
+      signal,
+      onPhase,
+      recover,
+      prompt: "",
+      images: [],
+      params: {},
     };
     return recover && adapter.recover ? adapter.recover(context) : adapter.query(context);
   };

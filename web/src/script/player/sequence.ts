@@ -48,7 +48,11 @@ export type Sequence = ReturnType<typeof createSequence>;
 /** Plays the shots of a script, films and pictures alike, one by one or all in a row. */
 export function createSequence(first?: string) {
   const store = createStore<SequenceState>()(() => ({
-    ...{ timeline: [], shotId: first, mode: "shot", isPlaying: false, isEnded: false },
+    timeline: [],
+    shotId: first,
+    mode: "shot",
+    isPlaying: false,
+    isEnded: false,
     ...AT_START,
   }));
   const now = store.getState;

@@ -90,7 +90,9 @@ export function DescriptionBox({ shot }: { shot: ScriptShot }) {
 
   const attach = (name: string, group: ScriptEntityGroup) => {
     const { meta, created } = upsertScriptEntityByName({
-      ...{ projectId: host.projectId(), group, name },
+      projectId: host.projectId(),
+      group,
+      name,
       attach: attachEntityToScript(update),
     });
     const text = created ? "canvas.scriptStudio.assetCreatedToast" : "canvas.scriptStudio.assetAttachedToast";

@@ -53,7 +53,14 @@ function recordFor(ref: ProjectFileAssetRef, entry: WebdavFileEntry) {
   const kind = entry.kind ?? classifyProjectAsset(originalName, mimeType);
   const source = entry.source ?? ({ type: "webdav-restore" } as const);
   return {
-    ...{ projectId, assetId, relativePath, revision, originalName, kind, mimeType, source },
+    projectId,
+    assetId,
+    relativePath,
+    revision,
+    originalName,
+    kind,
+    mimeType,
+    source,
     ...(createdAt && { createdAt }),
   };
 }

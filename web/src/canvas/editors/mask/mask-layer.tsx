@@ -30,7 +30,9 @@ export function MaskLayer({ view, strokes, brush, held, onStroke, onSize }: Mask
     if (!layer.current || !canvas.current || !ring.current) return;
     const paint = createPaintSurface(canvas.current, view);
     const hand = holdBrush(layer.current, {
-      ...{ view, surface: paint, ring: ring.current },
+      view,
+      surface: paint,
+      ring: ring.current,
       brush: () => now(),
       onStroke: (stroke) => addStroke(stroke),
       onSize: (size) => setSize(size),

@@ -98,7 +98,9 @@ export async function insertAsset(canvas: OpenCanvas, asset: AssetLibraryEntry):
   const [metadata, { width, height } = made] = content;
   const node: CanvasNode = {
     ...made,
-    ...{ width, height, title: titleOf(asset, metadata) },
+    width,
+    height,
+    title: titleOf(asset, metadata),
     metadata: { ...made.metadata, ...metadata },
   };
   const isAwaited = arrival.isAwaited();

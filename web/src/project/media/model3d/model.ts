@@ -58,7 +58,10 @@ export async function loadModel(url: string): Promise<Model> {
   const { scene: object } = await new GLTFLoader().parseAsync(bytes, folder);
   const scene = createPreviewLights().add(object);
   const model: Model = {
-    ...{ scene, ...measure(scene), digest, isDisposed: false },
+    scene,
+    ...measure(scene),
+    digest,
+    isDisposed: false,
     dispose() {
       model.isDisposed = true;
       disposeScene(scene);
