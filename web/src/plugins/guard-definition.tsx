@@ -1,4 +1,5 @@
 import { Component, type ComponentType, type ErrorInfo, type ReactNode } from "react";
+import { messageOf } from "../lib/message-of.ts";
 import type { NodeContext } from "../project/model/node-context.ts";
 import type { NodeTypeDefinition } from "../project/model/node-registry.ts";
 import { translate } from "../ui/i18n/runtime.ts";
@@ -28,7 +29,7 @@ class Guard extends Component<GuardProps, { error?: unknown }> {
     return (
       <div className="flex h-full flex-col items-center justify-center gap-1 p-4 text-center text-muted-foreground text-xs">
         <span className="text-danger">{translate("canvas.plugins.broken")}</span>
-        <span className="line-clamp-3 break-words">{error instanceof Error ? error.message : String(error)}</span>
+        <span className="line-clamp-3 break-words">{messageOf(error)}</span>
       </div>
     );
   }

@@ -1,5 +1,6 @@
 import { isUnfinished } from "../../lib/agent/session.ts";
 import type { AgentBridge } from "../../lib/desktop/types.ts";
+import { messageOf } from "../../lib/message-of.ts";
 import { ensureProjectAssetWorkspace } from "../../project/media/project-assets.ts";
 import { notify } from "../../ui/controls/notify.tsx";
 import { translate } from "../../ui/i18n/runtime.ts";
@@ -25,7 +26,6 @@ export interface ServingController extends AgentController {
   serve(canvasId: string): () => void;
 }
 
-const messageOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure));
 const ignore = () => undefined;
 const sessions = () => useAgentSessionsStore.getState();
 const { setState: show } = useConversationStore;

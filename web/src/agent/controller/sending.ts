@@ -1,6 +1,7 @@
 import { withMentionedNodes } from "../../lib/agent/prompt-lists.ts";
 import type { AgentPromptInput, Outcome } from "../../lib/desktop/agent.ts";
 import type { AgentBridge } from "../../lib/desktop/types.ts";
+import { messageOf } from "../../lib/message-of.ts";
 import { normalizeSkillCommand } from "../../lib/skills/commands.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
@@ -37,7 +38,6 @@ interface Preparation {
   stopped: boolean;
 }
 
-const messageOf = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure));
 const { getState: conversation, setState: show } = useConversationStore;
 const isWorking = (id: string) =>
   useAgentSessionsStore.getState().sessions.some((one) => one.sessionId === id && one.hasUnfinishedOperation);

@@ -1,6 +1,7 @@
 import { ChevronDown, FoldVertical } from "lucide-react";
 import { createContext, useContext, useEffect, useRef, useState } from "react";
 import type { AgentSessionEntry } from "../../lib/desktop/agent.ts";
+import { messageOf } from "../../lib/message-of.ts";
 import { Button } from "../../ui/controls/button.tsx";
 import { cn } from "../../ui/controls/cn.ts";
 import { LoadingSpinner } from "../../ui/controls/loading-spinner.tsx";
@@ -103,7 +104,7 @@ function useOriginal(summaryId: string | undefined) {
     setState({ loading: true });
     const result = await read(summaryId).then(
       (entries) => ({ entries }),
-      (failure) => ({ error: failure instanceof Error ? failure.message : String(failure) }),
+      (failure) => ({ error: messageOf(failure) }),
     );
     // Closed meanwhile, or asked for again.
     if (newest.current === request) setState(result);

@@ -1,6 +1,7 @@
 import { ChevronLeft } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { AgentSessionSummary } from "../../lib/desktop/agent.ts";
+import { messageOf } from "../../lib/message-of.ts";
 import { Button } from "../../ui/controls/button.tsx";
 import { IconButton } from "../../ui/controls/icon-button.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
@@ -30,7 +31,7 @@ export function SessionPreview({
     let isShown = true;
     readEntries(sessionId).then(
       (entries) => isShown && setLoaded({ transcript: buildTranscript(entries) }),
-      (error) => isShown && setLoaded({ error: error instanceof Error ? error.message : String(error) }),
+      (error) => isShown && setLoaded({ error: messageOf(error) }),
     );
     return () => {
       isShown = false;

@@ -8,6 +8,7 @@ import type {
   SkillSourcePreferences,
   SkillSourceStatus,
 } from "../../lib/desktop/skills.ts";
+import { messageOf } from "../../lib/message-of.ts";
 import { guardedLocalStorage } from "../../lib/storage/guarded-storage.ts";
 import type { SkillSourceKey } from "../../ui/shared/skill-sources.ts";
 
@@ -66,7 +67,7 @@ export const useSkillsStore = create<SkillsState>()(
           show(foundIn(result.snapshot));
           return result.fresh ? { ok: true } : { ok: false, error: result.error };
         } catch (failure) {
-          const error = failure instanceof Error ? failure.message : String(failure);
+          const error = messageOf(failure);
           show({ errors: [error] });
           return { ok: false, error };
         }

@@ -1,4 +1,5 @@
 import { useRouteError } from "react-router";
+import { messageOf } from "../../lib/message-of.ts";
 import { Button } from "../../ui/controls/button.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { MessagePage } from "./message-page.tsx";
@@ -10,9 +11,7 @@ export function ErrorPage() {
   return (
     <MessagePage title={t("pageError.title")} description={t("pageError.description")}>
       <Button onClick={() => location.reload()}>{t("pageError.reload")}</Button>
-      <code className="mt-4 max-w-120 break-words text-muted-foreground text-xs">
-        {error instanceof Error ? error.message : String(error)}
-      </code>
+      <code className="mt-4 max-w-120 break-words text-muted-foreground text-xs">{messageOf(error)}</code>
     </MessagePage>
   );
 }

@@ -1,4 +1,5 @@
 import { useRef, useState } from "react";
+import { messageOf } from "../../lib/message-of.ts";
 import { notify } from "../../ui/controls/notify.tsx";
 import type { EditOptions } from "../generation/derived-edits.ts";
 
@@ -21,7 +22,7 @@ export function useSentEdit(onClose: () => void) {
     try {
       await begin({ controller, onPlaced });
     } catch (error) {
-      notify("error", error instanceof Error ? error.message : String(error));
+      notify("error", messageOf(error));
     } finally {
       running.current = null;
       setSending(false);

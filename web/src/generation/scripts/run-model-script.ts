@@ -1,3 +1,4 @@
+import { messageOf } from "../../lib/message-of.ts";
 import type { AiConfig, ModelCapability } from "../../types/ai-config.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { getCredentialMode } from "../config/model-config.ts";
@@ -53,7 +54,7 @@ export async function executeModelScript(script: string, values: ScriptValues): 
     return await run(...NAMES.map((name) => values[name]));
   } catch (error) {
     if (isAbort(error)) throw error;
-    const message = error instanceof Error ? error.message : String(error);
+    const message = messageOf(error);
     throw new RequestError(translate("modelPlugin.executionFailed", { message }), { cause: error });
   }
 }

@@ -1,9 +1,9 @@
+import { messageOf } from "../../lib/message-of.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import type { RemoteMediaTask } from "../../types/remote-task.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { RequestError } from "../shared/errors.ts";
 import { commitTaskStates } from "./canvas-delivery.ts";
-import { messageOf } from "./errors.ts";
 import { canRetryRemoteTask, findNodeRemoteTask } from "./node-task.ts";
 import type { TaskPatch } from "./record.ts";
 import type { RemoteMediaTaskRunner } from "./runner.ts";

@@ -1,3 +1,4 @@
+import { messageOf } from "../../lib/message-of.ts";
 import { type MessageKey, translate } from "../../ui/i18n/runtime.ts";
 import type { PendingSubmissionError } from "../adapters/contract.ts";
 import { record } from "../shared/json.ts";
@@ -95,8 +96,6 @@ const FAL_GROUPS: readonly [RegExp, MessageKey][] = [
   [/^fal_media_ratio$/, "falGenerationErrors.mediaRatio"],
   [/^fal_(?:missing_reference|extra_references|unsupported_media)$/, "falGenerationErrors.references"],
 ];
-
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 /** A service may repeat the whole request, with its pictures, where it says what is wrong with it. */
 const LONGEST_MESSAGE = 2_000;

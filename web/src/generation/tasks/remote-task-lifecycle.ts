@@ -1,7 +1,7 @@
 import { useEffect } from "react";
+import { messageOf } from "../../lib/message-of.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { useAwaitedAnswers } from "./awaited-answers.ts";
-import { messageOf } from "./errors.ts";
 import { useRemoteTaskStore } from "./task-store.ts";
 
 const LOAD_RETRY_MS = 15_000;

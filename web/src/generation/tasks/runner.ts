@@ -1,8 +1,8 @@
+import { messageOf } from "../../lib/message-of.ts";
 import { isTerminalRemoteStatus, type RemoteMediaTask } from "../../types/remote-task.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { RequestError } from "../shared/errors.ts";
 import { commitTaskState, commitTaskStates, shownTask } from "./canvas-delivery.ts";
-import { messageOf } from "./errors.ts";
 import { isRefetchable } from "./node-task.ts";
 import { freshDeadline } from "./record.ts";
 import { StrayStates, type Strays } from "./stray-states.ts";

@@ -1,4 +1,5 @@
 import { randomUuid } from "../../lib/ids.ts";
+import { messageOf } from "../../lib/message-of.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { ReferenceImage, ReferenceMedia } from "../../types/media.ts";
 import type { RemoteMediaTask, RemoteMediaTaskTarget, ScriptSource } from "../../types/remote-task.ts";
@@ -15,7 +16,7 @@ import { currentAccountId } from "../sources/account-store.ts";
 import { assertAiSourceAvailable } from "../sources/ai-source-store.ts";
 import { MANAGED_CHANNEL } from "../sources/managed-catalog.ts";
 import { commitTaskState } from "./canvas-delivery.ts";
-import { formatGenerationError, messageOf } from "./errors.ts";
+import { formatGenerationError } from "./errors.ts";
 import { type ExecutionPlan, resolveExecutionMode } from "./plan.ts";
 import { submitWithScript } from "./script-tasks.ts";
 import { submitTask } from "./submit-task.ts";

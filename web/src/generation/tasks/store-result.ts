@@ -1,3 +1,4 @@
+import { messageOf } from "../../lib/message-of.ts";
 import { discardRemoteImage, releaseRemoteImageLease, uploadRemoteImage } from "../../project/media/image-store.ts";
 import { loadImageMeta, loadPlayableMeta } from "../../project/media/media-meta.ts";
 import { discardRemoteMedia, releaseRemoteMediaLease, uploadRemoteMedia } from "../../project/media/media-store.ts";
@@ -11,7 +12,7 @@ import type { GenerationResult } from "../adapters/contract.ts";
 import { audioMimeType } from "../config/audio-options.ts";
 import { RequestError } from "../shared/errors.ts";
 import { assertNoJsonBody, tellOfLink } from "../shared/media-answer.ts";
-import { isNetworkFailure, isRetryableStatus, messageOf, TemporaryDeliveryError } from "./errors.ts";
+import { isNetworkFailure, isRetryableStatus, TemporaryDeliveryError } from "./errors.ts";
 import type { StoreTaskResult, TaskOutput, TaskPlace } from "./services.ts";
 
 const REFUSALS = {

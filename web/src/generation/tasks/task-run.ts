@@ -1,4 +1,5 @@
 import { assertNever } from "../../lib/assert-never.ts";
+import { messageOf } from "../../lib/message-of.ts";
 import { collectMediaStorageKeys, readStorageReferences } from "../../project/media/storage-references.ts";
 import type { RemoteMediaTask, RemoteTaskRunContext } from "../../types/remote-task.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
@@ -14,7 +15,6 @@ import {
   isRetryableStatus,
   isSignedOut,
   isUnknownThere,
-  messageOf,
   TemporaryDeliveryError,
 } from "./errors.ts";
 import { isKeptThere } from "./node-task.ts";

@@ -2,6 +2,7 @@ import { FolderOpen } from "lucide-react";
 import { useState } from "react";
 import { skillFailure } from "../../agent/skills/skill-words.ts";
 import { useSkillsStore } from "../../agent/skills/skills-store.ts";
+import { messageOf } from "../../lib/message-of.ts";
 import { Button } from "../../ui/controls/button.tsx";
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogTitle } from "../../ui/controls/dialog.tsx";
 import { InlineNotice } from "../../ui/controls/inline-notice.tsx";
@@ -35,7 +36,7 @@ export function SkillImportDialog({ onClose }: { onClose: () => void }) {
   const submit = async () => {
     setError("");
     setIsImporting(true);
-    await importFolder().catch((failure) => setError(failure instanceof Error ? failure.message : String(failure)));
+    await importFolder().catch((failure) => setError(messageOf(failure)));
     setIsImporting(false);
   };
 

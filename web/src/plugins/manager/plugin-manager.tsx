@@ -2,6 +2,7 @@ import { Puzzle, RefreshCw } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import { create } from "zustand";
 import { usePluginManager } from "../../canvas/open/plugin-manager.ts";
+import { messageOf } from "../../lib/message-of.ts";
 import { Button } from "../../ui/controls/button.tsx";
 import { cn } from "../../ui/controls/cn.ts";
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from "../../ui/controls/dialog.tsx";
@@ -16,8 +17,6 @@ import { installPluginFromUrl } from "../installed-plugins.ts";
 import { usePluginStore } from "../plugin-store.ts";
 import { PluginRow } from "./plugin-row.tsx";
 import { fetchPluginRegistry, PLUGIN_REGISTRY_URL, type RegistryPlugin } from "./registry.ts";
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 interface Offer {
   plugins: RegistryPlugin[];

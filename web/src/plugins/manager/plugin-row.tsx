@@ -1,5 +1,6 @@
 import { ArrowUpCircle, Puzzle, RefreshCw, Trash2 } from "lucide-react";
 import { type ReactNode, useState } from "react";
+import { messageOf } from "../../lib/message-of.ts";
 import { Button } from "../../ui/controls/button.tsx";
 import { confirm } from "../../ui/controls/confirm.tsx";
 import { IconButton } from "../../ui/controls/icon-button.tsx";
@@ -11,8 +12,6 @@ import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { installPluginFromUrl, setPluginEnabled, uninstallPlugin, updatePlugin } from "../installed-plugins.ts";
 import type { InstalledPlugin } from "../plugin-store.ts";
 import { isNewerVersion, type RegistryPlugin } from "./registry.ts";
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 /** Marks a row as busy while something is done with its plug-in; a failure is told. */
 function useAction() {

@@ -1,3 +1,4 @@
+import { messageOf } from "../../lib/message-of.ts";
 import { SerialQueues } from "../../lib/serial-queues.ts";
 import type { KeyValueStore } from "../../lib/storage/database.ts";
 import type { ProvisionalLease } from "../../types/media.ts";
@@ -9,8 +10,6 @@ import { assertRunning, type RunContext } from "./run-context.ts";
 export class RemoteMediaCleanupError extends Error {
   override name = "RemoteMediaCleanupError";
 }
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 /** A stored medium stays this long without a reference: whoever stored it may still be about to place it. */
 const PLACING_TIME = 10 * 60_000;

@@ -6,6 +6,7 @@ import {
   type ProjectAssetSource,
 } from "../../lib/assets/records.ts";
 import { randomId } from "../../lib/ids.ts";
+import { messageOf } from "../../lib/message-of.ts";
 import type { Size } from "../../types/canvas.ts";
 import type { AssetRef, StoredMedia } from "../../types/media.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
@@ -53,7 +54,6 @@ export interface CanvasAssetTarget extends WorkspaceInput {
 /** A medium that was stored, with its place. */
 export type StoredCanvasMedia = StoredMedia & { assetRef: AssetRef };
 
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 const requested = new Map<string, Promise<WorkspaceReply>>();
 
 async function requestWorkspace(projectId: string, projectTitle: string): Promise<WorkspaceReply> {

@@ -1,3 +1,4 @@
+import { messageOf } from "../../lib/message-of.ts";
 import type { CanvasNode, Project } from "../../types/canvas.ts";
 import { changeCanvas, findCanvas } from "./project-changes.ts";
 import type { ProjectKeeper } from "./project-keeper.ts";
@@ -16,8 +17,6 @@ export interface TransactionOptions {
   onCommitted?(): void;
 }
 
-const textOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
-
 export class CanvasPersistenceTransactionError extends Error {
   override readonly name = "CanvasPersistenceTransactionError";
   readonly originalError: unknown;
@@ -33,8 +32,8 @@ export class CanvasPersistenceTransactionError extends Error {
     rollbackError: unknown,
     rest: { repairError?: unknown; preserveMedia?: boolean; pendingMediaDisposition?: Promise<MediaDisposition> } = {},
   ) {
-    const repair = rest.repairError === undefined ? "" : `; repair journal failed: ${textOf(rest.repairError)}`;
-    super(`${textOf(originalError)}; durable rollback failed: ${textOf(rollbackError)}${repair}`);
+    const repair = rest.repairError === undefined ? "" : `; repair journal failed: ${messageOf(rest.repairError)}`;
+    super(`${messageOf(originalError)}; durable rollback failed: ${messageOf(rollbackError)}${repair}`);
     this.originalError = originalError;
     this.rollbackError = rollbackError;
     this.repairError = rest.repairError;

@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
+import { messageOf } from "../../../lib/message-of.ts";
 import type { Model3dCameraPose } from "../../../lib/model3d-pose.ts";
 import { type Model3dRecord, model3dFileOf } from "../../../project/media/model3d-views.ts";
 import { useAssetUrl } from "../../../project/media/use-asset-url.ts";
@@ -52,7 +53,7 @@ export function useLiveView(record: Model3dRecord, { zoom = 1, onTurn }: LiveVie
     };
     start().catch((error: unknown) => {
       console.error("[model3d]", error);
-      if (!isOver) setFailure(error instanceof Error ? error.message : String(error));
+      if (!isOver) setFailure(messageOf(error));
     });
     return () => {
       isOver = true;

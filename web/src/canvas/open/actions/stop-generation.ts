@@ -1,4 +1,5 @@
 import { stopNodeRemoteTasks } from "../../../generation/tasks/remote-tasks.ts";
+import { messageOf } from "../../../lib/message-of.ts";
 import { confirm } from "../../../ui/controls/confirm.tsx";
 import { notify } from "../../../ui/controls/notify.tsx";
 import { translate } from "../../../ui/i18n/runtime.ts";
@@ -19,7 +20,7 @@ export async function stopGeneration(canvas: OpenCanvas, nodeId: string): Promis
     const ended = await stopNodeRemoteTasks(projectId, canvasId, nodeId);
     close(ended.flatMap(({ target }) => [target.nodeId, target.sourceNodeId]));
   } catch (error) {
-    notify("error", error instanceof Error ? error.message : String(error));
+    notify("error", messageOf(error));
   }
 }
 
