@@ -1,5 +1,5 @@
 import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
-import { messageOf } from "../../generation/tasks/errors.ts";
+import { messageOf } from "../../lib/message-of.ts";
 import { buildGenerationMetadata } from "../../project/model/node-metadata.ts";
 import {
   failPicture,
