@@ -1,10 +1,10 @@
+import { raceAbort } from "../../lib/race-abort.ts";
 import { downloadRemoteMedia } from "../../project/media/remote-download.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import { sha256Hex } from "../references/compress-references.ts";
 import { getReferenceImageSession } from "../references/session.ts";
 import { record, textOf } from "../shared/json.ts";
 import { currentAccountId } from "../sources/account-store.ts";
-import { raceAbort } from "../tasks/clock.ts";
 import { askManaged, sendManaged } from "./client.ts";
 import { managedError } from "./errors.ts";
 
@@ -41,7 +41,7 @@ async function uploadShared(config: AiConfig, reference: Reference, signal?: Abo
   const started = (uploads.get(key) as Promise<string> | undefined) ?? upload(reference);
   uploads.set(key, started);
   started.catch(() => uploads.get(key) === started && uploads.delete(key));
-  return signal ? raceAbort(started, signal) : started;
+  return raceAbort(started, signal);
 }
 
 /** Brings references to the plan's models, one after another. */

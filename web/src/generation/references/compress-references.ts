@@ -1,3 +1,4 @@
+import { raceAbort } from "../../lib/race-abort.ts";
 import { sha256 } from "../../lib/sha256.ts";
 import { imageToDataUrl } from "../../project/media/image-store.ts";
 import { downloadRemoteMedia } from "../../project/media/remote-download.ts";
@@ -70,25 +71,13 @@ async function compress(image: string): Promise<string> {
   return started;
 }
 
-const abortReason = (signal: AbortSignal): unknown => signal.reason ?? new DOMException("Aborted", "AbortError");
-
-/** Ends the wait when the signal does. The work itself runs on, and its result is remembered. */
-function raceAbort<T>(work: Promise<T>, signal: AbortSignal | undefined): Promise<T> {
-  if (!signal) return work;
-  return new Promise((resolve, reject) => {
-    const stop = () => reject(abortReason(signal));
-    signal.addEventListener("abort", stop, { once: true });
-    work.then(resolve, reject).finally(() => signal.removeEventListener("abort", stop));
-  });
-}
-
 /** The copies of reference images that are sent; what is stored stays as it is. */
 export async function compressReferenceImages(
   config: AiConfig,
   images: readonly string[],
   { signal, preserveOriginal = false }: CompressOptions = {},
 ): Promise<string[]> {
-  if (signal?.aborted) throw abortReason(signal);
+  signal?.throwIfAborted();
   const keep = preserveOriginal || !compressesReferences(config);
   // Addresses are understood outside, the keys of stored pictures are not.
   const prepare = (image: string) => {
@@ -98,7 +87,7 @@ export async function compressReferenceImages(
   try {
     return await Promise.all(images.map((image) => raceAbort(prepare(image), signal)));
   } catch (cause) {
-    if (signal?.aborted) throw abortReason(signal);
+    signal?.throwIfAborted();
     const text = keep ? "apiErrors.referenceImageReadFailed" : "apiErrors.referenceImageCompressionFailed";
     throw new RequestError(translate(text), { cause });
   }

@@ -39,13 +39,3 @@ export function atTime(clock: Clock, time: number, action: () => void): () => vo
   wait();
   return () => cancel();
 }
-
-/** The work's result, or the signal's reason as soon as it is aborted. */
-export function raceAbort<T>(work: Promise<T>, signal: AbortSignal): Promise<T> {
-  return new Promise((resolve, reject) => {
-    const stop = () => reject(signal.reason);
-    if (signal.aborted) stop();
-    signal.addEventListener("abort", stop, { once: true });
-    work.then(resolve, reject).finally(() => signal.removeEventListener("abort", stop));
-  });
-}

@@ -1,5 +1,6 @@
+import { raceAbort } from "../../lib/race-abort.ts";
 import { isAbort } from "../shared/errors.ts";
-import { type Clock, pause, raceAbort } from "./clock.ts";
+import { type Clock, pause } from "./clock.ts";
 import {
   formatGenerationError,
   isCloudAway,

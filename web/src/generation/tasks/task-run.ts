@@ -1,12 +1,13 @@
 import { assertNever } from "../../lib/assert-never.ts";
 import { messageOf } from "../../lib/message-of.ts";
+import { raceAbort } from "../../lib/race-abort.ts";
 import { collectMediaStorageKeys, readStorageReferences } from "../../project/media/storage-references.ts";
 import type { RemoteMediaTask, RemoteTaskRunContext } from "../../types/remote-task.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import type { GenerationResult, RemoteQueryResult } from "../adapters/contract.ts";
 import { RequestError } from "../shared/errors.ts";
 import { commitTaskState, deliverResult } from "./canvas-delivery.ts";
-import { atTime, pause, raceAbort } from "./clock.ts";
+import { atTime, pause } from "./clock.ts";
 import {
   formatGenerationError,
   isCloudAway,
