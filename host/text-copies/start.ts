@@ -1,11 +1,13 @@
-import { mkdir, readFile } from "node:fs/promises";
+import { mkdir, readFile, rename } from "node:fs/promises";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { TEXT_COPIES } from "#lib/desktop/text-copies.ts";
 import { SerialQueues } from "#lib/serial-queues.ts";
-import { isMissingError, writeAtomic } from "../assets/files.ts";
+import { isMissingError, publish, removeLeftovers, stageContent } from "../assets/files.ts";
 import type { HostContext } from "../context.ts";
 
 const NAME = /^[a-z][a-z-]*$/;
+const READS = 3;
 
 function nameOf(value: unknown): string {
   if (typeof value !== "string" || !NAME.test(value)) throw new Error("invalid_text_copy");
@@ -17,7 +19,7 @@ function bytesOf(value: unknown): Uint8Array {
   return value;
 }
 
-/** Keeps the copies in the data folder, a file each. */
+/** Keeps the copies in the data folder, a file each. Some hold the user's keys: nobody else may read them. */
 export async function startTextCopies({ shell, door }: HostContext): Promise<{ stop(): Promise<void> }> {
   const folder = join(shell.userDataDir, "copies");
   const place = (name: string) => join(folder, `${name}.json`);
@@ -27,22 +29,32 @@ export async function startTextCopies({ shell, door }: HostContext): Promise<{ s
   function keep(name: string, bytes: Uint8Array): Promise<void> {
     const write = queues.run(name, async () => {
       await mkdir(folder, { recursive: true, mode: 0o700 });
-      await writeAtomic(place(name), bytes);
+      await publish(await stageContent(place(name), bytes, 0o600));
     });
     const settled = write.catch(() => {}).then(() => void writes.delete(settled));
     writes.add(settled);
     return write;
   }
 
+  /** A copy that can't be read is put aside: whoever hears that there is none soon writes a new one. */
   async function read(name: string): Promise<Uint8Array | null> {
-    try {
-      return await readFile(place(name));
-    } catch (error) {
-      if (!isMissingError(error)) console.error("[copies]", error);
-      return null;
+    for (let attempt = 1; ; attempt += 1) {
+      try {
+        return await readFile(place(name));
+      } catch (error) {
+        if (isMissingError(error)) return null;
+        console.error("[copies]", error);
+        if (attempt === READS) break;
+        await pause(100);
+      }
     }
+    await rename(place(name), join(folder, `${name}.unreadable.${Date.now()}.json`));
+    return null;
   }
 
+  removeLeftovers(folder).catch((error) => {
+    if (!isMissingError(error)) console.error("[copies]", error);
+  });
   const removers = [
     door.handle(
       TEXT_COPIES.keep,
@@ -52,7 +64,7 @@ export async function startTextCopies({ shell, door }: HostContext): Promise<{ s
     door.handle(
       TEXT_COPIES.read,
       ([name]) => [nameOf(name)],
-      ([name]) => read(name),
+      ([name]) => queues.run(name, () => read(name)),
     ),
   ];
   return {

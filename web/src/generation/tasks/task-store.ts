@@ -2,6 +2,7 @@ import { create } from "zustand";
 import type { KeyValueStore } from "../../lib/storage/database.ts";
 import { unreadableKey } from "../../lib/storage/guarded-storage.ts";
 import { appState } from "../../lib/storage/page-database.ts";
+import { copiedByHost } from "../../project/store/host-copy.ts";
 import { WriteQueue } from "../../project/store/write-queue.ts";
 import { isActiveRemoteStatus, type RemoteMediaTask } from "../../types/remote-task.ts";
 import { list, parseJson, record } from "../shared/json.ts";
@@ -131,5 +132,5 @@ export function createTaskStore(texts: KeyValueStore<string>, now: () => number 
 }
 export type TaskStore = ReturnType<typeof createTaskStore>;
 
-/** The page's one list of long generations. */
-export const useRemoteTaskStore = createTaskStore(appState);
+/** The page's one list of long generations. A film whose record is lost would be ordered, and paid, once more. */
+export const useRemoteTaskStore = createTaskStore(copiedByHost(appState, REMOTE_TASKS_KEY, "tasks", { atOnce: true }));

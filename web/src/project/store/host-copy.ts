@@ -1,3 +1,4 @@
+import { newestWrite } from "../../lib/newest-write.ts";
 import type { KeyValueStore } from "../../lib/storage/database.ts";
 
 /** The browser deletes the page's whole database when one byte of it is damaged. The host keeps copies in files. */
@@ -10,6 +11,8 @@ export interface CopiedText {
   current(): string;
   /** The same as bytes, where putting it together would hold up the page. */
   bytes?(): Promise<Uint8Array | undefined>;
+  /** A short text of which not even a minute may be lost. */
+  atOnce?: boolean;
 }
 
 const PAUSE_MS = 60_000;
@@ -17,7 +20,7 @@ const PAUSE_MS = 60_000;
 export interface HostCopy {
   /** Nothing when there is none. Fails while the host can't be asked. */
   read(): Promise<string | undefined>;
-  /** The text is being stored anew: the copy follows, at most once a minute. */
+  /** The text is being stored anew: the copy follows, at most once a minute or at once. */
   changed(): void;
   /** The page goes: the copy follows at once. */
   leave(): void;
@@ -26,19 +29,28 @@ export interface HostCopy {
 export function createHostCopy(text: CopiedText, host: TextCopies | undefined): HostCopy | undefined {
   if (!host) return undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let isBehind = false;
   const encode = () => new TextEncoder().encode(text.current());
-  const changed = () => {
-    timer ??= setTimeout(() => void follow(), PAUSE_MS);
-  };
+  const send = newestWrite(async () => {
+    const bytes = (await text.bytes?.()) ?? encode();
+    isBehind = false;
+    await host.keep(text.name, bytes);
+  });
 
-  async function follow(): Promise<void> {
-    timer = undefined;
-    try {
-      await host?.keep(text.name, (await text.bytes?.()) ?? encode());
-    } catch (error) {
+  function follow(): void {
+    stopWaiting();
+    send().catch((error) => {
       console.error("[copies]", text.name, error);
-      changed();
-    }
+      followLater();
+    });
+  }
+  function followLater(): void {
+    isBehind = true;
+    timer ??= setTimeout(follow, PAUSE_MS);
+  }
+  function stopWaiting(): void {
+    clearTimeout(timer);
+    timer = undefined;
   }
 
   return {
@@ -46,12 +58,16 @@ export function createHostCopy(text: CopiedText, host: TextCopies | undefined): 
       const bytes = await host.read(text.name);
       return bytes ? new TextDecoder().decode(bytes) : undefined;
     },
-    changed,
+    changed() {
+      isBehind = true;
+      if (text.atOnce) follow();
+      else followLater();
+    },
     leave() {
-      if (timer === undefined) return;
-      clearTimeout(timer);
-      timer = undefined;
-      host.keep(text.name, encode()).catch(changed);
+      if (!isBehind) return;
+      isBehind = false;
+      stopWaiting();
+      host.keep(text.name, encode()).catch(followLater);
     },
   };
 }
@@ -83,9 +99,14 @@ export function withHostCopy(
 }
 
 /** For a short list that its store writes with each change: one more word where the store gets its texts. */
-export function copiedByHost(texts: KeyValueStore<string>, key: string, name: string): KeyValueStore<string> {
+export function copiedByHost(
+  texts: KeyValueStore<string>,
+  key: string,
+  name: string,
+  { atOnce = false } = {},
+): KeyValueStore<string> {
   let last = "";
-  const copy = createHostCopy({ name, current: () => last }, globalThis.window?.lumavane?.textCopies);
+  const copy = createHostCopy({ name, current: () => last, atOnce }, globalThis.window?.lumavane?.textCopies);
   globalThis.addEventListener?.("beforeunload", () => copy?.leave());
   const remembering: KeyValueStore<string> = {
     ...texts,
