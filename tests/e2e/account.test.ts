@@ -27,9 +27,8 @@ afterAll(async () => {
   await keyStore?.stop();
   await cloud?.close();
 });
-afterEach(({ task }) => {
+afterEach(() => {
   play.reply = undefined;
-  if (task.result?.state === "fail") console.log(program.output.slice(-3000));
 });
 
 function use(opened: Page): void {

@@ -24,8 +24,10 @@ beforeAll(async () => {
   keyStore = await startKeyStore();
   return () => keyStore.stop();
 });
-startProgram(() => ({ ...keyStore.env, "SERVICE_chatgpt-sign-in": standIns.url, SERVICE_chatgpt: standIns.url }));
-beforeAll(() => openWith(ownProvider(KEY, { one: "text" })));
+startProgram({
+  env: () => ({ ...keyStore.env, "SERVICE_chatgpt-sign-in": standIns.url, SERVICE_chatgpt: standIns.url }),
+  prepare: () => openWith(ownProvider(KEY, { one: "text" })),
+});
 
 const call = (name: string, args: unknown): Scene => ({ calls: [{ name, args }] });
 const inHome = (path: string) => join(program.home, path);

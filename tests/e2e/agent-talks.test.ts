@@ -1,6 +1,6 @@
 import { readdir, readFile, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { makePicture } from "../stand-ins/media.ts";
 import { planScenes, type Scene } from "../stand-ins/text-model.ts";
 import {
@@ -17,8 +17,7 @@ import {
 
 const KEY = "talks";
 const DENIED = "用户拒绝了这次操作。不要原样重试；先询问用户或调整方案后再继续。";
-startProgram();
-beforeAll(() => openWith(ownProvider(KEY, { one: "text", two: "text" })));
+startProgram({ prepare: () => openWith(ownProvider(KEY, { one: "text", two: "text" })) });
 
 const panel = () => page.locator("[data-slot=agent-dock]");
 const said = (text: string) => panel().getByText(text, { exact: true });
@@ -134,7 +133,8 @@ test("a command runs only with the user's leave", async () => {
   plan(bash("echo hi > a.txt"), bash("echo hi > a.txt"), bash("echo hi >  a.txt"), { say: "Written." });
   await write("Try again");
   await button("Allow for session").click();
-  await card.getByText("echo hi >  a.txt").waitFor();
+  // A pattern keeps the blanks, which a text folds: it would find the card before, which has one of them.
+  await card.getByText(/hi > {2}a/).waitFor();
   expect(await workspaceOf("a.txt")).toHaveLength(1);
   await button("Allow once").click();
   await said("Written.").waitFor();
@@ -231,7 +231,13 @@ test("a long conversation is summed up, and can still be read", async () => {
   const original = async () => {
     await panel().getByText("Conversation compacted").waitFor();
     await button("View original").click();
-    await said("Prompt 0").waitFor();
+    // Until the conversation is opened again, the prompt stands above as well.
+    await panel()
+      .getByRole("heading", { name: "User" })
+      .first()
+      .locator("..")
+      .getByText("Prompt 0", { exact: true })
+      .waitFor();
   };
   await original();
   await idle();

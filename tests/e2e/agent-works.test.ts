@@ -1,6 +1,6 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { beforeAll, beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import type { RemoteMediaTask } from "../../web/src/types/remote-task.ts";
 import type { ScriptRecord } from "../../web/src/types/script.ts";
 import type { FormPart } from "../stand-ins/contract.ts";
@@ -17,12 +17,13 @@ import {
   startProgram,
 } from "../support/running-program.ts";
 
-startProgram(() => ({ "SERVICE_fal-catalog": "http://127.0.0.1:9" }));
-beforeAll(() =>
-  openWith(
-    ownProvider("mine", { "gpt-image-2": "image", "gpt-5.5": "text", "sora-2": "video", "gpt-4o-mini-tts": "audio" }),
-  ),
-);
+startProgram({
+  env: () => ({ "SERVICE_fal-catalog": "http://127.0.0.1:9" }),
+  prepare: () =>
+    openWith(
+      ownProvider("mine", { "gpt-image-2": "image", "gpt-5.5": "text", "sora-2": "video", "gpt-4o-mini-tts": "audio" }),
+    ),
+});
 const asked = (key: string) => standIns.requests.filter((request) => request.key === key);
 
 const AGENT = {

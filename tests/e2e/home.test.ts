@@ -1,7 +1,7 @@
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { Page } from "playwright";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { makePicture } from "../stand-ins/media.ts";
 import { type StandIns, startStandIns } from "../stand-ins/server.ts";
 import { planScenes } from "../stand-ins/text-model.ts";
@@ -25,9 +25,6 @@ afterAll(async () => {
   await standIns?.close();
 });
 beforeEach(() => page.getByRole("link", { name: "Start Creating" }).click());
-afterEach(({ task }) => {
-  if (task.result?.state === "fail") console.log(program.output.slice(-3000));
-});
 
 const button = (name: string) => page.getByRole("button", { name, exact: true });
 const box = () => page.getByRole("textbox", { name: /^What would you like to create/ });

@@ -16,7 +16,7 @@ import {
 const WIDTH = 1200;
 const HEIGHT = 800;
 const SERVICES = ["openai", "gemini", "hiapi", "hiapi-catalog"];
-startProgram(() => Object.fromEntries(SERVICES.map((name) => [`SERVICE_${name}`, standIns.url])));
+startProgram({ env: () => Object.fromEntries(SERVICES.map((name) => [`SERVICE_${name}`, standIns.url])) });
 
 const posts = (key: string): StandInRequest[] =>
   standIns.requests.filter((request) => request.method === "POST" && request.key === key);

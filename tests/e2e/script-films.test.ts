@@ -1,6 +1,6 @@
 import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import type { FormPart } from "../stand-ins/contract.ts";
 import { planScenes } from "../stand-ins/text-model.ts";
 import {
@@ -16,11 +16,12 @@ import {
 } from "../support/running-program.ts";
 
 const KEY = "films";
-startProgram();
-beforeAll(async () => {
-  const models = { "gpt-image-2": "image", "sora-2": "video", one: "text" } as const;
-  await openWith({ ...ownProvider(KEY, models), agentApiMode: "chat_completions" });
-  await setTasks("done");
+startProgram({
+  async prepare() {
+    const models = { "gpt-image-2": "image", "sora-2": "video", one: "text" } as const;
+    await openWith({ ...ownProvider(KEY, models), agentApiMode: "chat_completions" });
+    await setTasks("done");
+  },
 });
 const setTasks = (state: string) => control("/__tasks", { key: KEY, state });
 const asked = (path: string) => standIns.requests.filter((request) => request.path === path && request.key === KEY);

@@ -1,11 +1,12 @@
-import { beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { tone } from "../stand-ins/media.ts";
 import { control, openWith, ownProvider, page, standIns, startProgram, user } from "../support/running-program.ts";
 
-startProgram();
-beforeAll(async () => {
-  await openWith(ownProvider("mine", { "gpt-image-2": "image", "sora-2": "video" }));
-  await control("/__tasks", { key: "mine", state: "done" });
+startProgram({
+  async prepare() {
+    await openWith(ownProvider("mine", { "gpt-image-2": "image", "sora-2": "video" }));
+    await control("/__tasks", { key: "mine", state: "done" });
+  },
 });
 
 /** What was asked of the service that makes films. */

@@ -1,6 +1,6 @@
 import { access, mkdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { planScenes, type Scene } from "../stand-ins/text-model.ts";
 import {
   button,
@@ -14,10 +14,10 @@ import {
 } from "../support/running-program.ts";
 
 const KEY = "skills";
-startProgram();
-beforeAll(() =>
-  openWith({ ...ownProvider(KEY, { one: "text", "gpt-image-2": "image" }), agentApiMode: "chat_completions" }),
-);
+startProgram({
+  prepare: () =>
+    openWith({ ...ownProvider(KEY, { one: "text", "gpt-image-2": "image" }), agentApiMode: "chat_completions" }),
+});
 
 const card = (title: string) => button(`View ${title} details`);
 const panel = () => page.locator("[data-slot=agent-dock]");

@@ -21,6 +21,8 @@ export interface ProgramOptions {
 
 /** The built program in a home folder and on a screen of its own. */
 export class Program {
+  /** Those that a test has started and not yet disposed of. */
+  static readonly open = new Set<Program>();
   home: string;
   display: Display;
   /** Everything that the host wrote to its console. */
@@ -38,6 +40,7 @@ export class Program {
   static async start(options: ProgramOptions = {}): Promise<Program> {
     const home = await mkdtemp(join(tmpdir(), "lumavane-home-"));
     const program = new Program(home, await startDisplay(), options);
+    Program.open.add(program);
     try {
       await program.replaceBrowser();
       await program.restart();
@@ -120,6 +123,7 @@ export class Program {
 
   /** Ends everything and removes the home folder. */
   async dispose(): Promise<void> {
+    Program.open.delete(this);
     if (this.running) await this.kill();
     await this.display.stop();
     await rm(this.home, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });

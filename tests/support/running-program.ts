@@ -1,8 +1,7 @@
 import type { Page } from "playwright";
-import { afterAll, afterEach, beforeAll, beforeEach } from "vitest";
+import { afterAll, beforeAll, beforeEach } from "vitest";
 import type { ModelCapability } from "../../web/src/types/ai-config.ts";
 import { type StandIns, startStandIns } from "../stand-ins/server.ts";
-import { forgetScenes } from "../stand-ins/text-model.ts";
 import { FirstMinutes } from "./first-minutes.ts";
 import { Program } from "./program.ts";
 
@@ -20,20 +19,34 @@ function use(opened: Page): void {
 export const restart = async (): Promise<void> => use(await program.restart());
 export const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
 
+interface Start {
+  /** Settings for the program. */
+  env?: () => Record<string, string>;
+  /**
+   * Stores what all tests of the file begin with. It says that they don't need each other: a second try then gets a new
+   * program, instead of whatever the first one left.
+   */
+  prepare?: () => Promise<unknown>;
+}
+
 /** Starts the built program beside the played services, and ends both after the last test. */
-export function startProgram(env: () => Record<string, string> = () => ({})): void {
-  beforeAll(async () => {
+export function startProgram({ env = () => ({}), prepare }: Start = {}): void {
+  const begin = async () => {
     standIns = await startStandIns();
     program = await Program.start({ env: env() });
     use(await program.page());
-  });
-  afterAll(async () => {
+    await prepare?.();
+  };
+  const end = async () => {
     await program?.dispose();
     await standIns?.close();
-  });
-  beforeEach(forgetScenes);
-  afterEach(({ task }) => {
-    if (task.result?.state === "fail") console.log(program.output.slice(-3000));
+  };
+  beforeAll(begin);
+  afterAll(end);
+  beforeEach(async ({ task }) => {
+    if (!prepare || !task.result?.retryCount) return;
+    await end();
+    await begin();
   });
 }
 
