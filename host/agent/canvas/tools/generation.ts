@@ -2,7 +2,7 @@ import type { AgentCanvasOp } from "#lib/desktop/agent-canvas.ts";
 import { randomId } from "#lib/ids.ts";
 import { imageGenMetadataPatch } from "#lib/script/generation-templates.ts";
 import type { ModelCapability } from "../../../../web/src/types/ai-config.ts";
-import type { GenerationMode } from "../../../../web/src/types/canvas.ts";
+import type { GenerationMode, NodeField } from "../../../../web/src/types/canvas.ts";
 import { CONFIG_IS_MANUAL, given, positionOf, VIEWS_ARE_CHOSEN } from "./editing.ts";
 import {
   chooseModel3dViews,
@@ -39,7 +39,7 @@ const PLAIN_SETTINGS = [
   "audioFormat",
   "audioSpeed",
   "audioInstructions",
-] as const;
+] as const satisfies readonly NodeField[];
 
 const connectTo = (toNodeId: string, references: readonly string[]): AgentCanvasOp[] =>
   references.map((fromNodeId) => ({ type: "connect_nodes", fromNodeId, toNodeId }));

@@ -1,7 +1,7 @@
 import { readAssetRef } from "../../lib/script/read-record.ts";
-import type { ImageItem, NodeMetadata } from "../../types/canvas.ts";
+import type { ImageItem, NodeField, NodeMetadata } from "../../types/canvas.ts";
 
-const LISTS = ["images", "texts"] as const;
+const LISTS = ["images", "texts"] as const satisfies readonly NodeField[];
 const isAbsent = (value: unknown) => value === undefined || value === null;
 
 /** Everybody who draws or opens a node relies on this much of its pictures and texts. */
