@@ -166,6 +166,46 @@ test("a failed write is told and tried again", async () => {
   expect([disk.written, ...told()]).toEqual([[MAIN], false, false]);
 });
 
+test("of what changes without a pause a crash costs two seconds, and a failing disk is asked ever more seldom", async () => {
+  const disk = new Disk();
+  const { store } = await start(disk);
+  const { projectId } = store().createProject("0");
+  await store().flush();
+  let writes = 0;
+  let takes = 0;
+  let isFull = false;
+  disk.before = async (access) => {
+    if (access !== "set") return;
+    writes += 1;
+    if (takes > 0) await new Promise((resolve) => setTimeout(resolve, takes));
+    if (isFull) fail();
+  };
+  let now = 0;
+  const stream = async (seconds: number) => {
+    writes = 0;
+    let lost = 0;
+    for (const end = now + seconds * 1000; now < end; now += 50) {
+      store().renameProject(projectId, `${now}`);
+      await vi.advanceTimersByTimeAsync(50);
+      lost = Math.max(lost, now - Number(JSON.parse(disk.texts.get(MAIN) ?? "").state.projects[0].title));
+    }
+    return { writes, lost };
+  };
+  expect(await stream(10)).toEqual({ writes: 5, lost: 1950 });
+  isFull = true;
+  expect((await stream(20)).writes).toBe(6);
+  isFull = false;
+  await store().flush();
+  expect(await stream(10)).toEqual({ writes: 5, lost: 1950 });
+  // The next write begins when a slow one ends, and whoever waits for one finds no queue.
+  takes = 3000;
+  expect((await stream(30)).lost).toBeLessThanOrEqual(2 * takes);
+  const isKept = vi.fn();
+  void store().flush().then(isKept);
+  await vi.advanceTimersByTimeAsync(2 * takes);
+  expect(isKept).toHaveBeenCalled();
+});
+
 test("the last write begins at once, past one that hangs", async () => {
   const disk = new Disk();
   const { store, keeper } = await start(disk);

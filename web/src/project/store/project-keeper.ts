@@ -48,8 +48,10 @@ export class ProjectKeeper {
   #revision = 0;
   #repair: RepairEntry | undefined;
   #timer: ReturnType<typeof setTimeout> | undefined;
+  #isSaving = false;
   #failures = 0;
-  #since: number | undefined;
+  /** When the first change was made that no write holds, not even one under way. */
+  #unwrittenSince: number | undefined;
   #lastWrites = 0;
 
   constructor(store: KeptStore, disk: ProjectDisk) {
@@ -67,16 +69,18 @@ export class ProjectKeeper {
     this.#store.set(projects);
   }
 
-  /** Called for each new list of the store. */
+  /** Called for each new list of the store, and after each write. */
   changed(): void {
-    if (this.#store.get() === this.#kept) return;
-    this.#since ??= Date.now();
-    this.#schedule(Math.max(0, Math.min(WRITE_DELAY_MS, this.#since + LONGEST_DELAY_MS - Date.now())));
+    if (this.#store.get() === this.#kept) this.#unwrittenSince = undefined;
+    else this.#schedule();
   }
 
   hydrate(): Promise<void> {
     this.#store.setStatus("pending");
-    return this.#queue.run(() => this.#load());
+    return this.#queue.run(async () => {
+      await this.#load();
+      if (!this.#readable) this.#retry();
+    });
   }
 
   async #load(): Promise<void> {
@@ -93,7 +97,6 @@ export class ProjectKeeper {
       if (found.fromJournal && this.#readable) await this.#finishRecovery(projects, found.revision);
     }
     this.#store.setStatus(found.status);
-    if (!this.#readable) this.#retry();
   }
 
   /** Makes what the journal held the main text; failing that, a later write does it. */
@@ -159,6 +162,7 @@ export class ProjectKeeper {
       this.#disk.writeMain ?? ((list, next) => this.#disk.texts.set(CANVAS_STORE_KEY, formatEnvelope(list, next)));
     let lastWrites: number;
     let next = revision;
+    this.#unwrittenSince = undefined;
     do {
       // A last write that didn't end the page may have landed on either side of this one.
       lastWrites = this.#lastWrites;
@@ -166,7 +170,8 @@ export class ProjectKeeper {
       next = lastWrites === this.#lastWrites ? next : ++this.#revision;
     } while (lastWrites !== this.#lastWrites);
     this.#kept = projects;
-    if (this.#store.get() !== projects && this.#timer === undefined) this.#schedule();
+    this.#failures = 0;
+    this.changed();
   }
 
   /** Makes the main text equal to the store again. Only inside `inTurn`. */
@@ -206,29 +211,43 @@ export class ProjectKeeper {
     );
   }
 
-  #schedule(delay = WRITE_DELAY_MS): void {
+  /** Writes soon after the last change. Typing and texts that stream leave no quiet moment: they don't wait for one. */
+  #schedule(): void {
+    const now = performance.now();
+    this.#unwrittenSince ??= now;
+    // A write under way looks again when it ends, and after a failed one its pause counts.
+    if (this.#isSaving || this.#failures > 0) return;
+    this.#saveIn(Math.min(WRITE_DELAY_MS, this.#unwrittenSince + LONGEST_DELAY_MS - now));
+  }
+
+  #saveIn(delay: number): void {
     clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => {
-      this.#timer = undefined;
-      this.#since = undefined;
-      this.flush().then(
+    this.#timer = setTimeout(() => this.#save(), delay);
+  }
+
+  #save(): void {
+    this.#isSaving = true;
+    this.flush()
+      .finally(() => {
+        this.#isSaving = false;
+      })
+      .then(
         () => {
           this.#failures = 0;
+          this.changed();
           this.#store.setSaveFailed(false);
         },
         (error: unknown) => {
           if (this.#failures === 0) console.error("[canvas-store]", error);
-          this.#store.setSaveFailed(true);
           this.#retry();
+          this.#store.setSaveFailed(true);
         },
       );
-    }, delay);
   }
 
   /** Waits longer after each failure: putting everything together again and again would hold up the page. */
   #retry(): void {
-    if (this.#timer !== undefined) return;
-    this.#schedule(Math.min(WRITE_DELAY_MS * 2 ** this.#failures, LONGEST_RETRY_MS));
+    this.#saveIn(Math.min(WRITE_DELAY_MS * 2 ** this.#failures, LONGEST_RETRY_MS));
     this.#failures += 1;
   }
 }
