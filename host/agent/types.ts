@@ -63,7 +63,13 @@ export interface SessionRuntimeItem {
   status: AgentSessionStatus;
   /** What its run waits for. */
   waiting: { approval: boolean; input: boolean };
-  running?: { runtime: AgentSessionRuntime; session: AgentSession; unsubscribe(): void };
+  running?: {
+    runtime: AgentSessionRuntime;
+    session: AgentSession;
+    unsubscribe(): void;
+    /** It remembers more than its file holds: the next prompt needs a new one. */
+    writeFailure?: unknown;
+  };
 }
 
 export type CreateRuntimeInput = Parameters<CreateAgentSessionRuntimeFactory>[0] & {

@@ -114,7 +114,8 @@ export function createSessionRegistry({ migrationMarker, ...options }: RegistryO
     file,
     running,
   }: Pick<SessionRuntimeItem, "file" | "running">): Promise<AgentSessionEntry[]> {
-    const branch = running?.session.sessionManager.getBranch() ?? (await files.readBranch(file));
+    const remembered = running?.writeFailure ? undefined : running?.session.sessionManager.getBranch();
+    const branch = remembered ?? (await files.readBranch(file));
     return branch.map((entry) => toSessionEntry(asShown(entry))).filter((entry) => !!entry);
   }
 

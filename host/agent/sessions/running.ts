@@ -9,6 +9,7 @@ import { asShown, forwardEvents } from "./forwarding.ts";
 import { SCOPE_ENTRY } from "./session-files.ts";
 import { refreshStatus } from "./status.ts";
 import { restoreWorkspaceCwd } from "./working-folder.ts";
+import { endWritingAtFailure } from "./write-failure.ts";
 
 export type Running = NonNullable<SessionRuntimeItem["running"]>;
 
@@ -38,6 +39,13 @@ export async function startRuntime(item: SessionRuntimeItem, options: RuntimeOpt
   await mkdir(cwd, { recursive: true });
   const runtime = await createAgentSessionRuntime(
     async (input) => {
+      endWritingAtFailure(input.sessionManager, (failure) => {
+        const { running } = item;
+        // Else it is still being built, and that ends with this failure.
+        if (running?.session.sessionManager !== input.sessionManager) return;
+        running.writeFailure = failure;
+        void running.session.abort();
+      });
       const config = options.modelConfig();
       const model = config && (await options.resolveModel(config));
       const created = await options.createRuntime({ ...input, model, state: item.state });
@@ -58,11 +66,25 @@ function attach(runtime: AgentSessionRuntime, item: SessionRuntimeItem, options:
   const { session } = runtime;
   const unsubscribe = forwardEvents(session, (event) => {
     if (item.running?.session !== session || !options.isCurrent(item)) return;
+    if (event.type === "entry_appended" && item.running.writeFailure) return;
     refreshStatus(item, sessionStatusFromAgentEvent("agent", event.type, event) ?? item.status);
     options.send({ sessionId: item.state.sessionId, kind: "agent", payload: event });
   });
   item.running = { runtime, session, unsubscribe };
   return item.running;
+}
+
+/** How long a closing session may take to write down what it was saying. */
+const LAST_WORDS = 2000;
+
+/** For a runtime whose place is to be free again. */
+export async function endRuntime({ runtime, session, unsubscribe }: Running): Promise<void> {
+  unsubscribe();
+  session.clearQueue();
+  const tired = new Promise<void>((resolve) => setTimeout(resolve, LAST_WORDS).unref());
+  await Promise.race([session.abort(), tired]);
+  runtime.setBeforeSessionInvalidate();
+  await runtime.dispose();
 }
 
 /** The runtime may put a session with another id in a session's place. */

@@ -5,7 +5,7 @@ import type { AgentPromptInput, Outcome } from "#lib/desktop/agent.ts";
 import { messageOf } from "../../channels.ts";
 import type { AgentKnowledge, AgentModel, DispatchPrompt, PromptController, SessionRuntimeItem } from "../types.ts";
 import { withoutRefusedPrompts } from "./refused-prompt.ts";
-import { type Running, type RuntimeOptions, staleSession, startRuntime } from "./running.ts";
+import { endRuntime, type Running, type RuntimeOptions, staleSession, startRuntime } from "./running.ts";
 import { refreshStatus } from "./status.ts";
 import { createSessionToolSelection } from "./tool-selection.ts";
 
@@ -21,8 +21,6 @@ interface Turn {
 }
 
 const LONGEST_TITLE = 60;
-/** How long a closing session may take to write down what it was saying. */
-const LAST_WORDS = 2000;
 
 /** What is done with one open session: prompts, stops and the change of its model. */
 export function createTurns(options: TurnOptions) {
@@ -44,6 +42,10 @@ export function createTurns(options: TurnOptions) {
   async function bringUpToDate(item: SessionRuntimeItem): Promise<Running> {
     const current = options.modelConfig();
     if (!current) throw new Error("模型未配置：请先调用 setModelConfig");
+    if (item.running?.writeFailure) {
+      await endRuntime(item.running);
+      delete item.running;
+    }
     if (!item.running) return startRuntime(item, options);
     const { running, state } = item;
     const { session } = running;
@@ -78,10 +80,15 @@ export function createTurns(options: TurnOptions) {
     return { ok: false, error: message };
   }
 
-  function controllerOf(item: SessionRuntimeItem, { session }: Running, stopped: AbortSignal): PromptController {
+  function controllerOf(item: SessionRuntimeItem, running: Running, stopped: AbortSignal): PromptController {
+    const { session } = running;
+    const mustGoOn = () => {
+      mustBeCurrent(item);
+      if (running.writeFailure) throw running.writeFailure;
+    };
     return {
       async prompt(input) {
-        mustBeCurrent(item);
+        mustGoOn();
         const config = item.state.modelConfig;
         if (config && "source" in config && config.source === "chatgpt") await options.resolveModel(config);
         const before = accepted.get(item);
@@ -105,7 +112,7 @@ export function createTurns(options: TurnOptions) {
           session.sessionManager.appendCustomEntry(ATTACHMENTS_ENTRY, { projectId, files: files.splice(0) });
         });
         try {
-          mustBeCurrent(item);
+          mustGoOn();
           await session.prompt(text, {
             ...(images ? { images } : {}),
             streamingBehavior: "followUp",
@@ -113,7 +120,7 @@ export function createTurns(options: TurnOptions) {
             preflightResult: () => accept.resolve(),
           });
           begun = true;
-          mustBeCurrent(item);
+          mustGoOn();
           await session.waitForIdle();
         } finally {
           accept.resolve();
@@ -121,9 +128,9 @@ export function createTurns(options: TurnOptions) {
         }
       },
       async waitForIdle() {
-        mustBeCurrent(item);
+        mustGoOn();
         await session.waitForIdle();
-        mustBeCurrent(item);
+        mustGoOn();
       },
     };
   }
@@ -132,8 +139,8 @@ export function createTurns(options: TurnOptions) {
   function nameByPrompt(item: SessionRuntimeItem, { session }: Running, input: AgentPromptInput): void {
     const title = typedPrompt(partsOf(input).text).replace(/\s+/g, " ").trim().slice(0, LONGEST_TITLE);
     if (item.title !== UNNAMED_SESSION || !title) return;
-    item.title = title;
     session.setSessionName(title);
+    item.title = title;
   }
 
   async function run(item: SessionRuntimeItem, input: AgentPromptInput, stopped: AbortSignal): Promise<Outcome> {
@@ -217,13 +224,7 @@ export function createTurns(options: TurnOptions) {
     /** For an item that nobody can reach any more. */
     async end(item: SessionRuntimeItem): Promise<void> {
       await settled(preparations.get(item));
-      const { running } = item;
-      if (!running) return;
-      running.unsubscribe();
-      running.session.clearQueue();
-      const tired = new Promise<void>((resolve) => setTimeout(resolve, LAST_WORDS).unref());
-      await Promise.race([running.session.abort(), tired]);
-      await running.runtime.dispose();
+      if (item.running) await endRuntime(item.running);
     },
   };
 }
