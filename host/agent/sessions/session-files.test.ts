@@ -1,6 +1,6 @@
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, open, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { SessionFiles } from "./session-files.ts";
 import { CANVAS, temporaryHome } from "./test-agent.ts";
 
@@ -90,6 +90,21 @@ test("a conversation is read without its pictures, and with every word about the
   await write(folder, file, [header, entry("a", null, message(picture("AAAA"), words, picture("BB==")))]);
   const branch = await new SessionFiles(folder).readBranch(join(folder, file));
   expect(branch).toMatchObject([message(picture(""), words, picture(""))]);
+});
+
+test("a conversation that finds no room leaves no file, and one that is there stays", async () => {
+  const folder = await temporaryHome();
+  const files = new SessionFiles(folder);
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const first = await files.create({ scope: CANVAS, sessionId: "a" });
+  await expect(files.create({ scope: CANVAS, sessionId: "a" })).rejects.toThrow("EEXIST");
+  vi.useRealTimers();
+  const handle = await open(first.file);
+  const write = vi.spyOn(Object.getPrototypeOf(handle), "writeFile").mockRejectedValue(new Error("ENOSPC"));
+  await handle.close();
+  await expect(files.create({ scope: CANVAS, sessionId: "b" })).rejects.toThrow("ENOSPC");
+  write.mockRestore();
+  expect(await files.list()).toMatchObject({ sessions: [{ sessionId: "a" }], unreadable: [] });
 });
 
 test("the list follows the files, however they change", async () => {

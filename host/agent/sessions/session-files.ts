@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { createReadStream } from "node:fs";
-import { mkdir, readdir, stat, writeFile } from "node:fs/promises";
+import { mkdir, open, readdir, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { fieldsOf, isFilledText, isText } from "#lib/agent/plain.ts";
 import { UNNAMED_SESSION } from "#lib/agent/session.ts";
@@ -61,7 +61,16 @@ export class SessionFiles {
     ];
     const lines = [header, ...chained(entries, timestamp)].map((line) => `${JSON.stringify(line)}\n`);
     await mkdir(this.folder, { recursive: true });
-    await writeFile(file, lines.join(""), { flag: "wx", mode: 0o600 });
+    const made = await open(file, "wx", 0o600);
+    try {
+      await made.writeFile(lines.join(""));
+    } catch (failure) {
+      // For want of room, say. What is left of it would be listed as unreadable for ever.
+      await rm(file);
+      throw failure;
+    } finally {
+      await made.close();
+    }
     return this.#summaryOf(file);
   }
 
