@@ -1,3 +1,4 @@
+import type { Usage } from "@earendil-works/pi-ai";
 import type { ExtensionFactory } from "@earendil-works/pi-coding-agent";
 import { fieldsOf, isText } from "#lib/agent/plain.ts";
 import { CAPABILITY_RULE_OPENING } from "../context/system-prompt.ts";
@@ -18,8 +19,11 @@ export const createSessionExtension =
     );
     pi.on("message_end", ({ message }) => {
       if (message.role !== "assistant") return;
-      for (const part of message.content) {
+      correctCounts(message.usage);
+      for (const [index, part] of message.content.entries()) {
         if (part.type !== "toolCall") continue;
+        // Some services number their calls, and the runtime takes a 0 for no id at all.
+        part.id = String(part.id || `call_${index}`);
         // Some models call a tool with null or a list, and a file that holds such a call counts as spoilt.
         if (!fieldsOf(part.arguments)) part.arguments = {};
         // Or by a name of their own making. Other services refuse a whole conversation for a dot in one.
@@ -35,6 +39,21 @@ export const createSessionExtension =
       send({ sessionId: state.sessionId, kind: "session_compact_failed", payload }),
     );
   };
+
+/** Some services send their counts as texts, which the runtime strings together to a sum. */
+function correctCounts(usage: Usage): void {
+  const { cost } = usage;
+  for (const counts of [usage, cost]) {
+    for (const name of ["input", "output", "cacheRead", "cacheWrite"] as const) {
+      const count = Number(counts[name]);
+      counts[name] = Number.isFinite(count) ? count : 0;
+    }
+  }
+  const sumOf = ({ input, output, cacheRead, cacheWrite }: typeof cost | Usage) =>
+    input + output + cacheRead + cacheWrite;
+  if (!Number.isFinite(usage.totalTokens)) usage.totalTokens = sumOf(usage);
+  if (!Number.isFinite(cost.total)) cost.total = sumOf(cost);
+}
 
 /** Both common forms: one has the rules in `instructions` or `input`, the other in `messages`. */
 function describeRequest(payload: unknown): { tools?: string[]; hostRule: boolean } {

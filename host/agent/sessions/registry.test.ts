@@ -1,7 +1,10 @@
 import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
+import { fieldsOf } from "#lib/agent/plain.ts";
 import type { AgentSessionEntry } from "#lib/desktop/agent.ts";
+import { event } from "../../../tests/stand-ins/openai.ts";
+import { startStandIns } from "../../../tests/stand-ins/server.ts";
 import { defineTool, fields } from "../canvas/tools/tool.ts";
 import { CANVAS, startModel, startRegistry, temporaryHome } from "./test-agent.ts";
 
@@ -218,6 +221,34 @@ test("a conversation can be read again, by other models too, whatever tools its 
   const { sessions, unreadable } = await startRegistry(home).registry.listSessions(CANVAS);
   expect([sessions.length, unreadable]).toEqual([1, []]);
   await model.close();
+});
+
+test("a service may number its calls and tell its counts as texts", async () => {
+  const home = await temporaryHome();
+  const ids = [7, 0, 1];
+  const counts = { prompt_tokens: "10", completion_tokens: "5", total_tokens: "15" };
+  const model = await startModel();
+  const numbering = await startStandIns({
+    first({ path }) {
+      if (!path.endsWith("/chat/completions")) return undefined;
+      const id = ids.shift();
+      const tool_calls = [{ index: 0, id, function: { name: "bash", arguments: '{"command":"true"}' } }];
+      const delta = id === undefined ? { content: "Done." } : { tool_calls };
+      const choices = [{ index: 0, delta, finish_reason: id === undefined ? "stop" : "tool_calls" }];
+      return { headers: { "content-type": "text/event-stream" }, body: [event({ choices, usage: counts })] };
+    },
+  });
+  const { registry } = startRegistry(home);
+  registry.setModelConfig({ ...model.config, baseUrl: numbering.url });
+  const { sessionId } = await registry.createSession({ scope: CANVAS });
+  registry.live(sessionId).state.approvalMode = "full_access";
+  expect(await registry.prompt(sessionId, "Go")).toEqual({ ok: true });
+  await registry.dispose();
+  const { entries } = await startRegistry(home).registry.openSession(sessionId);
+  const results = entries.filter(({ role }) => role === "toolResult").map(({ raw }) => fieldsOf(raw)?.message);
+  expect(results).toMatchObject(["7", "call_0", "1"].map((toolCallId) => ({ toolCallId, isError: false })));
+  expect(fieldsOf(entries.at(-1)?.raw)?.message).toMatchObject({ usage: { input: 10, output: 5, totalTokens: 15 } });
+  await Promise.all([model.close(), numbering.close()]);
 });
 
 test("a session that the runtime replaces goes on under its new id", async () => {
