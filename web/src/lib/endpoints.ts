@@ -20,9 +20,12 @@ export const RUNTIME_SETTINGS = [
 export type RuntimeSetting = (typeof RUNTIME_SETTINGS)[number];
 export type RuntimeConfig = Partial<Record<RuntimeSetting | ServiceSetting, string>>;
 
-/** The host's side: the settings that an environment holds. */
+/** The host's side: the settings that an environment holds. Some shells drop names with a "-": "_" does as well. */
 export function readRuntimeConfig(environment: Record<string, string | undefined>): RuntimeConfig {
-  const entries = [...RUNTIME_SETTINGS, ...SERVICE_SETTINGS].map((name) => [name, environment[name]?.trim()] as const);
+  const read = (name: string) => environment[name]?.trim();
+  const entries = [...RUNTIME_SETTINGS, ...SERVICE_SETTINGS].map(
+    (name) => [name, read(name) || read(name.replaceAll("-", "_"))] as const,
+  );
   return Object.fromEntries(entries.filter(([, value]) => value));
 }
 
