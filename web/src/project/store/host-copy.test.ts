@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { KeyValueStore } from "../../lib/storage/database.ts";
-import { createHostCopy, withHostCopy } from "./host-copy.ts";
+import { createHostCopy } from "../../lib/storage/text-copy.ts";
+import { withHostCopy } from "./host-copy.ts";
 
 /** A page's texts and the host's copies, each start with a new page. */
 function setUp() {

@@ -1,11 +1,12 @@
 import { create } from "zustand";
 import { randomId } from "../../lib/ids.ts";
 import { appState } from "../../lib/storage/page-database.ts";
+import { createHostCopy } from "../../lib/storage/text-copy.ts";
 import { isOurTurn } from "../../lib/storage/writing-turn.ts";
 import type { Canvas, CanvasNode, NodeMetadata, Project } from "../../types/canvas.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { isNestedTooDeep } from "../model/nesting.ts";
-import { createHostCopy, withHostCopy } from "./host-copy.ts";
+import { withHostCopy } from "./host-copy.ts";
 import { workerWriter } from "./main-text.ts";
 import {
   type NodesUpdate,
