@@ -1,61 +1,73 @@
 import { isUtf8 } from "node:buffer";
 import { constants } from "node:fs";
-import { access, chmod, mkdir, readFile, realpath, stat } from "node:fs/promises";
+import { access, chmod, chown, mkdir, readFile, readlink, realpath, stat } from "node:fs/promises";
+import { dirname, resolve } from "node:path";
 import type { ToolDefinition } from "@earendil-works/pi-coding-agent";
-import { isMissingError, publish, stageContent, withinRoot } from "../assets/files.ts";
+import { isMissingError, publish, stageContent } from "../assets/files.ts";
+import { refuseOwnData } from "./files/own-data.ts";
 
 /** A text is split into its lines: with more, the host stands still for seconds and its memory fills. */
 const LARGEST_BYTES = 50 * 2 ** 20;
-
-/** The agent reads without asking, and what it reads goes to a service: the program's own data hold the user's keys. */
-export async function refuseKeys(path: string, keys: string): Promise<void> {
-  const real = await realpath(path);
-  if (withinRoot(await realpath(keys).catch(() => keys), real)) throw new Error("不允许访问该路径");
-}
+const unsuitable = () => new Error("只支持 50 MB 以内的普通文件；其他内容请用 bash 读取或修改需要的部分");
 
 /** Pipes and devices never end. */
-async function checkReadable(path: string, keys: string, mode = constants.R_OK): Promise<void> {
+async function checkFile(path: string, ownData: string, mode = constants.R_OK): Promise<void> {
   await access(path, mode);
-  await refuseKeys(path, keys);
+  await refuseOwnData(path, ownData);
   const found = await stat(path);
-  if (!found.isFile()) throw new Error("路径不是文件");
-  if (found.size > LARGEST_BYTES) throw new Error("文件超过 50 MB，请用 bash 只读取需要的部分");
-}
-
-/** The file is the old one or the new one, also on a full disk. It stays as executable, and behind its link, as it was. */
-async function replaceFile(path: string, content: string): Promise<void> {
-  const target = await realpath(path).catch(() => path);
-  const before = await stat(target).catch((error) => {
-    if (!isMissingError(error)) throw error;
-  });
-  if (before && !before.isFile()) throw new Error("路径不是文件");
-  const staged = await stageContent(target, content);
-  if (before) await chmod(staged.path, before.mode);
-  await publish(staged);
+  if (!found.isFile() || found.size > LARGEST_BYTES) throw unsuitable();
 }
 
 /** Read as UTF-8 and written again, a text of another encoding would lose its letters. */
 async function readText(path: string): Promise<Buffer> {
   const bytes = await readFile(path);
-  if (!isUtf8(bytes)) throw new Error("文件不是 UTF-8 编码，无法编辑");
+  if (!isUtf8(bytes)) throw new Error("文件不是 UTF-8 编码，未作修改；请用 bash 按原编码修改");
   return bytes;
 }
 
+/** The file that a path leads to, also when it isn't there yet. */
+async function behindLinks(path: string): Promise<string> {
+  try {
+    return await realpath(path);
+  } catch (error) {
+    if (!isMissingError(error)) throw error;
+    const next = await readlink(path).catch(() => undefined);
+    return next === undefined ? path : behindLinks(resolve(await realpath(dirname(path)), next));
+  }
+}
+
+/** The file is the old one or the new one, also on a full disk. It keeps its owner and mode, and its links lead to it. */
+async function replaceFile(path: string, content: string): Promise<void> {
+  const target = await behindLinks(path);
+  const before = await stat(target).catch((error) => {
+    if (!isMissingError(error)) throw error;
+  });
+  if (!before) return publish(await stageContent(target, content));
+  if (!before.isFile()) throw unsuitable();
+  await access(target, constants.W_OK);
+  const mode = before.mode & 0o7777;
+  const staged = await stageContent(target, content, mode);
+  // Not every disk knows them.
+  await chown(staged.path, before.uid, before.gid).catch(() => {});
+  await chmod(staged.path, mode).catch(() => {});
+  await publish(staged);
+}
+
 /** The runtime's own tools for files, over these operations. They take the place of those of the same names. */
-export async function createFileTools(cwd: string, keys: string): Promise<ToolDefinition[]> {
+export async function createFileTools(cwd: string, ownData: string): Promise<ToolDefinition[]> {
   const runtime = await import("@earendil-works/pi-coding-agent");
   const writeFile = replaceFile;
   return [
     runtime.createReadToolDefinition(cwd, {
       operations: {
-        access: (path) => checkReadable(path, keys),
+        access: (path) => checkFile(path, ownData),
         readFile,
         detectImageMimeType: runtime.detectSupportedImageMimeTypeFromFile,
       },
     }),
     runtime.createEditToolDefinition(cwd, {
       operations: {
-        access: (path) => checkReadable(path, keys, constants.R_OK | constants.W_OK),
+        access: (path) => checkFile(path, ownData, constants.R_OK | constants.W_OK),
         readFile: readText,
         writeFile,
       },

@@ -26,8 +26,8 @@ export interface RuntimeParts {
   canvas?: AgentCanvas | undefined;
   knowledge?: Pick<AgentKnowledge, "tools"> | undefined;
   clock?: WaitClock | undefined;
-  /** Where the program keeps the user's keys. */
-  keys?: string;
+  /** The folder with the program's own data. */
+  ownData: string;
 }
 
 /** Builds a session with all that the program gives to its agent. */
@@ -76,7 +76,7 @@ export function createRuntimeFactory(parts: RuntimeParts): CreateRuntime {
       ...(sessionStartEvent ? { sessionStartEvent } : {}),
       model,
       tools: registeredNames,
-      customTools: [...tools, ...(await createFileTools(cwd, parts.keys ?? "/nowhere"))],
+      customTools: [...tools, ...(await createFileTools(cwd, parts.ownData))],
     });
     session = created.session;
     // The tool for local files was built to make pictures smaller. Those of the canvas come as they were asked for.

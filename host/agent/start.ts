@@ -59,7 +59,7 @@ export async function startAgent(
       send,
       canvas,
       knowledge,
-      keys: host.shell.userDataDir,
+      ownData: host.shell.userDataDir,
     }),
     dispatch: dispatchPrompt,
     knowledge,

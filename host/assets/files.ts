@@ -1,7 +1,7 @@
 import { createHash, randomUUID } from "node:crypto";
 import { constants, createReadStream, type Stats } from "node:fs";
 import { chmod, copyFile, lstat, open, readdir, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
-import { dirname, isAbsolute, join, relative, sep, win32 } from "node:path";
+import { basename, dirname, isAbsolute, join, relative, sep, win32 } from "node:path";
 import { pipeline } from "node:stream/promises";
 
 export interface FileDigest {
@@ -67,7 +67,9 @@ export async function digestAtRest(path: string): Promise<FileDigest | "missing"
   return digest && after && stampOf(after) === stamp ? digest : "changing";
 }
 
-const temporaryPath = (target: string): string => `${target}.${randomUUID()}.tmp`;
+/** Beside its target. With all of a long name before it, no disk would take it. */
+const temporaryPath = (target: string): string =>
+  join(dirname(target), `${basename(target).slice(0, 50)}.${randomUUID()}.tmp`);
 export const isTemporary = (path: string): boolean => /\.[0-9a-f-]{36}\.tmp$/.test(path);
 /** For a file on its way from elsewhere. */
 export const arrivalName = (): string => `arriving.${randomUUID()}.tmp`;

@@ -1,4 +1,4 @@
-import { rm, writeFile } from "node:fs/promises";
+import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { createLibraryAssetStore } from "../../assets/library-store.ts";
@@ -34,7 +34,7 @@ const address = "https://pictures.example";
 
 test("texts, pictures and films come into the library from wherever they are, up to their limits", async () => {
   const store = createLibraryAssetStore({ root: join(home, "library") });
-  const library = createAgentLibrary(store, web, "/nowhere");
+  const library = createAgentLibrary(store, web, join(home, "own-data"));
   const add = async (asset: Partial<NewLibraryAsset>) => {
     const id = await library.add({ kind: "image", title: "T", ...asset });
     const { assets } = await store.list();
@@ -56,6 +56,9 @@ test("texts, pictures and films come into the library from wherever they are, up
   const path = join(home, "own.png");
   await writeFile(path, "pixels");
   expect(await add({ imageUrl: path })).toBe("own.png image/png 6 Agent");
+  await mkdir(join(home, "own-data"));
+  await writeFile(join(home, "own-data/keys"), "a key");
+  await expect(add({ imageUrl: join(home, "own-data/keys") })).rejects.toThrow("不允许访问该路径");
 
   await expect(add({ imageUrl: `${address}/huge` })).rejects.toThrow("素材超过 500MB 大小上限");
   await expect(add({ imageUrl: `${address}/endless` })).rejects.toThrow("素材超过 500MB 大小上限");

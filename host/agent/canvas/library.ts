@@ -3,7 +3,7 @@ import type { LibraryAssetRecord } from "#lib/assets/records.ts";
 import type { LibraryAssetStore } from "../../assets/library-store.ts";
 import { withoutSilenceLimit } from "../../network.ts";
 import { fetchFollowing, isWebAddress } from "../../redirects.ts";
-import { refuseKeys } from "../file-tools.ts";
+import { refuseOwnData } from "../files/own-data.ts";
 
 const DOWNLOAD_TIMEOUT_MS = 600_000;
 const MAX_MEDIA_BYTES = 500 * 2 ** 20;
@@ -41,7 +41,7 @@ export interface NewLibraryAsset {
 }
 
 /** The user's library as the agent sees it: texts, pictures and films. */
-export function createAgentLibrary(store: LibraryAssetStore, send: typeof fetch, keys: string) {
+export function createAgentLibrary(store: LibraryAssetStore, send: typeof fetch, ownData: string) {
   async function add(asset: NewLibraryAsset, signal?: AbortSignal): Promise<string> {
     const { kind, title, content = "", tags, source, note } = asset;
     const described = { title, source: source || "Agent", ...(tags && { tags }), ...(note && { note }) };
@@ -60,8 +60,10 @@ export function createAgentLibrary(store: LibraryAssetStore, send: typeof fetch,
     const field = kind === "image" ? "imageUrl" : "videoUrl";
     const address = asset[field];
     if (!address) throw new Error(`${field} 为空`);
-    if (isLocalPath(address)) await refuseKeys(address, keys);
-    if (isLocalPath(address)) return (await store.importPath({ ...described, sourcePath: address })).record.assetId;
+    if (isLocalPath(address)) {
+      await refuseOwnData(address, ownData);
+      return (await store.importPath({ ...described, sourcePath: address })).record.assetId;
+    }
     const { bytes, mimeType, extension } = /^data:/.test(address)
       ? readDataAddress(address)
       : await download(send, address, signal);

@@ -19,7 +19,7 @@ let ask: <T>(channel: string, ...args: unknown[]) => Promise<T>;
 
 beforeEach(async () => {
   [home, outside] = await Promise.all([temporaryHome(), temporaryHome()]);
-  const shell = createFakeShell();
+  const shell = createFakeShell({ userDataDir: join(home, ".own-data") });
   const host = createHostContext(shell, { env: {}, platform: "linux" }, home);
   const session = (id: string) => {
     if (id !== "s") throw new Error("no session");
@@ -57,12 +57,15 @@ test("each listing gives handles of its own, and all of them can be read", async
   expect(await files.of(STATE).listFolder(home, true, AbortSignal.abort())).toMatchObject({ ok: false });
 });
 
-test("nothing outside the user's folder is read, also when a path leads there later", async () => {
+test("nothing outside the user's folder is read, nor of the program's own data, also when a path leads there later", async () => {
   await writeFile(join(outside, "secret.txt"), "secret");
   await symlink(join(outside, "secret.txt"), join(home, "link.txt"));
   await expect(register(given("link.txt", { sourcePath: join(home, "link.txt") }))).rejects.toThrow("不允许访问该路径");
   await expect(register(given("a.txt", { sourcePath: "a.txt" }))).rejects.toThrow("只允许读取绝对路径");
-  expect(await ask("list-folder", outside, true)).toEqual({ ok: false, error: "不允许访问该路径" });
+  await mkdir(join(home, ".own-data"));
+  for (const folder of [outside, join(home, ".own-data")]) {
+    expect(await ask("list-folder", folder, true)).toEqual({ ok: false, error: "不允许访问该路径" });
+  }
 
   const sourcePath = join(home, "note.txt");
   await writeFile(sourcePath, "A note");

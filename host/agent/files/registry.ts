@@ -8,6 +8,7 @@ import { withinRoot } from "../../assets/files.ts";
 import { messageOf } from "../../channels.ts";
 import type { SessionFiles, ViewedPicture } from "../canvas/tools/files.ts";
 import { mimeTypeOf } from "./mime-types.ts";
+import { refuseOwnData } from "./own-data.ts";
 import { viewPicture } from "./pictures.ts";
 
 /** Files of a folder that are looked at together: one by one, a large collection of photographs takes a minute. */
@@ -26,8 +27,11 @@ export interface FileRegistry extends SessionFiles {
   register(files: readonly AgentFileInput[]): Promise<AgentFileDescriptor[]>;
 }
 
-/** The files of one session: the agent and the page name them by handles, and only what lies below `root` is read. */
-export function createFileRegistry(root: string): FileRegistry {
+/**
+ * The files of one session: the agent and the page name them by handles, and only what lies below `root` is read, never
+ * the program's own data.
+ */
+export function createFileRegistry(root: string, ownData: string): FileRegistry {
   const entries = new Map<string, Entry>();
 
   /** Asked anew at each reading: the path may lead elsewhere by now. */
@@ -35,6 +39,7 @@ export function createFileRegistry(root: string): FileRegistry {
     if (!isAbsolute(path)) throw new Error("只允许读取绝对路径");
     const real = await realpath(path);
     if (!withinRoot(await realpath(root).catch(() => root), real)) throw new Error("不允许访问该路径");
+    await refuseOwnData(real, ownData);
     const found = await stat(real);
     if (wanted === "folder" && !found.isDirectory()) throw new Error("路径不是文件夹");
     if (wanted === "file" && !found.isFile()) throw new Error("路径不是文件");

@@ -18,13 +18,13 @@ export interface AgentFiles {
 
 /** The files of this machine that the user gives to the agent, or lets it find. */
 export async function startAgentFiles(
-  { door: plainDoor, folders }: Pick<HostContext, "door" | "folders">,
+  { door: plainDoor, folders, shell }: Pick<HostContext, "door" | "folders" | "shell">,
   session: (sessionId: string) => SessionRuntimeState,
 ): Promise<{ stop(): void; files: AgentFiles }> {
   const registries = new WeakMap<SessionRuntimeState, FileRegistry>();
   const files: AgentFiles = {
     of(state) {
-      const registry = registries.get(state) ?? createFileRegistry(folders.home);
+      const registry = registries.get(state) ?? createFileRegistry(folders.home, shell.userDataDir);
       registries.set(state, registry);
       return registry;
     },
