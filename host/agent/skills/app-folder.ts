@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { cp, lstat, mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { chmod, cp, lstat, mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
 import type { Outcome } from "#lib/desktop/agent.ts";
 import type { SkillImportReply, SkillWriteInput } from "#lib/desktop/skills.ts";
@@ -40,7 +40,7 @@ export function createAppSkills({ folder: root, shipped, onChanged }: AppSkillFo
       await rename(folder, target);
       return true;
     } catch (failure) {
-      await rm(folder, { recursive: true, force: true });
+      await clearAway(folder);
       if (await isThere(target)) return false;
       throw failure;
     }
@@ -105,7 +105,7 @@ export function createAppSkills({ folder: root, shipped, onChanged }: AppSkillFo
             if (!isMissingError(failure)) throw failure;
           }
           onChanged();
-          await rm(leaving, { recursive: true, force: true });
+          await clearAway(leaving);
         }),
       );
       return { ok };
@@ -124,9 +124,27 @@ export function createAppSkills({ folder: root, shipped, onChanged }: AppSkillFo
     async removeUnfinished(): Promise<void> {
       const names = await readdir(root).catch(() => []);
       const left = names.filter((name) => name.startsWith(UNFINISHED));
-      await Promise.all(left.map((name) => rm(join(root, name), { recursive: true, force: true })));
+      await Promise.all(left.map((name) => clearAway(join(root, name))));
     },
   };
+}
+
+/** What it can't remove is nobody's skill any more, and waits for the next start. */
+async function clearAway(folder: string): Promise<void> {
+  try {
+    await unlock(folder);
+    await rm(folder, { recursive: true });
+  } catch (failure) {
+    if (!isMissingError(failure)) console.error("[skills] a folder is left over:", messageOf(failure));
+  }
+}
+
+/** A skill from elsewhere may have folders that nobody may write in: nothing could be taken out of them. */
+async function unlock(folder: string): Promise<void> {
+  // A link leads to a folder of others.
+  if (!(await lstat(folder)).isDirectory()) return;
+  await chmod(folder, 0o700);
+  for (const name of await readdir(folder)) await unlock(join(folder, name));
 }
 
 const isThere = (path: string): Promise<boolean> =>

@@ -1,4 +1,4 @@
-import { access, mkdir, readdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
+import { access, chmod, chown, mkdir, readdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { SkillSnapshotResult } from "#lib/desktop/skills.ts";
@@ -108,6 +108,29 @@ test("a folder is imported under the name in its header, without links", async (
   expect(await ask("import", home)).toBeNull();
   await put(join(home, "SKILL.md"), "Text");
   expect(await ask("import", home)).toEqual({ name: "", error: "missing frontmatter" });
+});
+
+test("folders that nobody may write in are no obstacle to clearing a skill away", async () => {
+  // Root may write everywhere.
+  const isRoot = process.getuid?.() === 0;
+  if (isRoot) await chown(home, 65534, 65534);
+  if (isRoot) process.seteuid?.(65534);
+  try {
+    const source = join(home, "Downloaded");
+    await put(join(source, "SKILL.md"), skillText("grid"));
+    await put(join(source, "parts/list.md"), "List");
+    await chmod(join(source, "parts"), 0o555);
+    await put(join(appFolder, ".unfinished-1/parts/list.md"), "List");
+    await chmod(join(appFolder, ".unfinished-1/parts"), 0o555);
+    await start({ folder: home, names: [] });
+    expect(await ask("import", source)).toEqual({ name: "grid" });
+    expect(await ask("import", source)).toEqual({ name: "grid", error: "skill already exists" });
+    expect(await readdir(appFolder)).toEqual(["grid"]);
+    expect(await ask("remove", "grid")).toEqual({ ok: true });
+    expect(await readdir(appFolder)).toEqual([]);
+  } finally {
+    if (isRoot) process.seteuid?.(0);
+  }
 });
 
 test("the first of the sources keeps a name, and only those that are on count", async () => {
