@@ -48,6 +48,8 @@ test("a stop ends a run that waits for the user's yes, and what waits is told ag
   expect(await run).toEqual({ ok: true });
   expect(program.told("approval_request").at(-1)).toEqual({ type: "resolved", requestId: first?.requestId });
   expect(await readdir(home)).not.toContain("a.txt");
+  const { entries } = await program.ask<{ entries: unknown[] }>("open-session", sessionId);
+  expect(entries.at(-1)).toMatchObject({ raw: { message: { stopReason: "aborted" } } });
   expect(await program.ask("prompt", sessionId, "Go on", undefined)).toEqual({ ok: true });
   expect(JSON.stringify(await program.ask("read-session-entries", sessionId, {}))).toContain("Done.");
   await program.stop();

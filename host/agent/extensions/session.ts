@@ -17,8 +17,10 @@ export const createSessionExtension =
     pi.on("before_agent_start", () =>
       state.systemPrompt === undefined ? undefined : { systemPrompt: state.systemPrompt },
     );
-    pi.on("message_end", ({ message }) => {
+    pi.on("message_end", ({ message }, { signal }) => {
       if (message.role !== "assistant") return;
+      // The runtime takes a stop between two answers for a failure.
+      if (message.stopReason === "error" && signal?.aborted) message.stopReason = "aborted";
       correctCounts(message.usage);
       for (const [index, part] of message.content.entries()) {
         if (part.type !== "toolCall") continue;

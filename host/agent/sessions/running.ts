@@ -66,8 +66,9 @@ function attach(runtime: AgentSessionRuntime, item: SessionRuntimeItem, options:
   const { session } = runtime;
   const unsubscribe = forwardEvents(session, (event) => {
     if (item.running?.session !== session || !options.isCurrent(item)) return;
-    if (event.type === "entry_appended" && item.running.writeFailure) return;
     refreshStatus(item, sessionStatusFromAgentEvent("agent", event.type, event) ?? item.status);
+    // What comes after it is in no file, and ends as if the user had stopped it.
+    if (item.running.writeFailure) return;
     options.send({ sessionId: item.state.sessionId, kind: "agent", payload: event });
   });
   item.running = { runtime, session, unsubscribe };

@@ -152,7 +152,7 @@ test("a prompt goes to the canvas on which it was sent, wherever the user is by 
 test("a conversation that is made for another canvas leaves the one in the panel alone", async () => {
   const [a, b] = canvases;
   agent.sessions = [sessionOf("sb", b)];
-  agent.entries.sb = entriesOf(storedMessage("u", "user", "Of B"));
+  agent.entries.sb = entriesOf(storedMessage("u", "user", "Of B"), storedMessage("a", "assistant", "Yes"));
   const told = later<void>();
   agent.answer("setModelConfig", told.answer);
   const controller = start();
@@ -169,7 +169,7 @@ test("a conversation that is made for another canvas leaves the one in the panel
   slow.resolve({ summary: sessionOf("sb", b), entries: agent.entries.sb });
   await settle();
   expect(agent.argumentsOf("prompt").map(([id]) => id)).toEqual(["new1"]);
-  expect([sessions().activeSessionId, texts(), conversation().phase]).toEqual(["sb", [["Of B"]], "idle"]);
+  expect([sessions().activeSessionId, texts(), conversation().phase]).toEqual(["sb", [["Of B", "Yes"]], "idle"]);
 });
 
 test("a prompt from another page is sent with its files once its canvas is shown", async () => {

@@ -25,18 +25,18 @@ export function SessionPreview({
   onContinue: () => void;
 }) {
   const { t, language } = useTranslation();
-  const { sessionId, title, status, updatedAt } = session;
+  const { sessionId, title, status, updatedAt, hasUnfinishedOperation: running } = session;
   const [loaded, setLoaded] = useState<{ transcript?: Transcript; error?: string }>({});
   useEffect(() => {
     let isShown = true;
     readEntries(sessionId).then(
-      (entries) => isShown && setLoaded({ transcript: buildTranscript(entries) }),
+      (entries) => isShown && setLoaded({ transcript: buildTranscript(entries, { running }) }),
       (error) => isShown && setLoaded({ error: messageOf(error) }),
     );
     return () => {
       isShown = false;
     };
-  }, [sessionId, readEntries]);
+  }, [sessionId, running, readEntries]);
   return (
     <div className="flex min-h-0 flex-col">
       <header className="flex items-center gap-1.5 pb-2">

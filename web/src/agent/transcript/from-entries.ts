@@ -25,17 +25,34 @@ export function entriesReplacedBy(entries: readonly AgentSessionEntry[], summary
   return summary ? entries.slice(0, firstKept(entries, summary)).filter(isMessage) : [];
 }
 
+/** The prompt of a turn that a summary has cut in two. */
+function promptBefore(entries: readonly AgentSessionEntry[], firstShown: number): number {
+  const isPrompt = (entry: AgentSessionEntry) => isMessage(entry) && entry.role === "user";
+  const next = entries.slice(firstShown).find(isMessage);
+  return next && isPrompt(next) ? -1 : entries.slice(0, firstShown).findLastIndex(isPrompt);
+}
+
+/** Whether more was to come after a message: when the program is killed, nothing does. */
+const isUnderWay = ({ role, stopReason }: Message): boolean =>
+  role === "user" || role === "toolResult" || (role === "assistant" && stopReason === "toolUse");
+
 /** The conversation as it is stored. With `running` its last turn is still being worked on. */
 export function buildTranscript(entries: readonly AgentSessionEntry[], { running = false } = {}): Transcript {
   const summaries = entries.filter(({ compaction }) => compaction);
   const firstShown = Math.max(0, ...summaries.map((summary) => firstKept(entries, summary)));
+  const prompt = promptBefore(entries, firstShown);
   const turns: Turn[] = [];
+  let isCutOff = false;
   let latest: number | undefined;
   let files: { entryId: string; attachments: TranscriptAttachment[] } | undefined;
 
   const close = () => {
     const turn = turns.pop();
-    if (turn) turns.push(closeTurn(turn, latest ?? 0));
+    if (!turn) return;
+    const closed = closeTurn(turn, latest ?? 0);
+    turns.push(
+      isCutOff ? addItem(closed, { role: "error", id: `${turn.id}:stopped`, text: "", aborted: true }) : closed,
+    );
   };
   const change = (entry: AgentSessionEntry, update: (turn: Turn) => Turn) =>
     turns.push(update(turns.pop() ?? { id: entry.id, items: [] }));
@@ -51,7 +68,7 @@ export function buildTranscript(entries: readonly AgentSessionEntry[], { running
     // They belong to the message that follows them, to no other.
     const attachments = files?.attachments ?? [];
     files = undefined;
-    if (index < firstShown) continue;
+    if (index < firstShown && index !== prompt) continue;
     if (entry.role === "user") {
       close();
       turns.push({ id: entry.id, prompt: promptItem(entry, attachments), items: [], startedAt: timeOf(entry) });
@@ -59,6 +76,7 @@ export function buildTranscript(entries: readonly AgentSessionEntry[], { running
       change(entry, (turn) => addMessage(turn, entry));
     }
     latest = timeOf(entry) ?? latest;
+    isCutOff = isUnderWay(messageOf(entry));
   }
   if (!running) close();
   return turns;

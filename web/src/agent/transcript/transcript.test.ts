@@ -161,6 +161,33 @@ test("a summary hides what it stands for and says where that is", () => {
   expect(seen(failCompaction(live, "late")).at(-1)?.at(-1)).toBe("compaction:failed");
 });
 
+test("a turn whose first steps are summed up begins with its prompt, and no other does so twice", () => {
+  const steps = [call("c1"), call("c2"), call("c3")].map((one, at) =>
+    storedMessage(`a${at}`, "assistant", [one], { stopReason: "toolUse" }),
+  );
+  const turn = [storedMessage("u1", "user", "Draw"), ...steps, storedMessage("a9", "assistant", "Done")];
+  const before = [storedMessage("u0", "user", "Hi"), storedMessage("a", "assistant", "Hello")];
+  const seenFrom = (firstKeptEntryId: string) => {
+    const summary = storedEntry("k", { type: "compaction", summary: "S", firstKeptEntryId, tokensBefore: 9 });
+    return seen(buildTranscript(entriesOf(...before, ...turn, summary)));
+  };
+  expect(seenFrom("a2")).toEqual([["Draw", "bash:canceled:", "assistant:Done", "compaction:completed"]]);
+  expect(seenFrom("u1").map(([prompt]) => prompt)).toEqual(["Draw"]);
+});
+
+test("a stored turn that neither ended nor runs says that it was stopped", () => {
+  const toolUse = { stopReason: "toolUse" };
+  const [hi, calls] = [storedMessage("u1", "user", "Hi"), storedMessage("a1", "assistant", [call("c1")], toolUse)];
+  const next = [storedMessage("u2", "user", "Again"), storedMessage("a2", "assistant", "Yes", { stopReason: "stop" })];
+  for (const stored of [[hi], [hi, calls], [hi, calls, toolResult("r1", "c1", "out")]]) {
+    const [first, second] = buildTranscript(entriesOf(...stored, ...next));
+    expect(first?.items.at(-1)).toMatchObject({ role: "error", aborted: true });
+    expect(second?.items.map(line)).toEqual(["assistant:Yes"]);
+    const [running] = buildTranscript(entriesOf(...stored), { running: true });
+    expect(running?.items.some(({ role }) => role === "error")).toBe(false);
+  }
+});
+
 test("nothing of a stopped answer goes on turning, and a call that is only written is no cancelled one", () => {
   const calling = assistant([...text("<tool_call>look</tool_call> I look"), call("c1")]);
   const running = play(sent("Hi"), { type: "message_start", message: assistant([]) });
