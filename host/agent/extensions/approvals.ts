@@ -31,13 +31,13 @@ export function createApprovalBroker(options: BrokerOptions): ApprovalBroker {
 /** Nothing for a call that needs no yes, or that has nothing to run or write. */
 export function approvalDetailFor(tool: string, input: unknown, cwd?: string): ApprovalDetail | undefined {
   const { command, path } = fieldsOf(input) ?? {};
+  const where = cwd ? { cwd } : {};
   if (tool === "bash") {
     if (!isFilledText(command)) return undefined;
-    const where = cwd ? { cwd } : {};
     return { method: "exec/command/requestApproval", command, ...where, reason: APPROVAL_REASONS.bash };
   }
   if ((tool !== "edit" && tool !== "write") || !isFilledText(path)) return undefined;
-  return { method: "item/fileChange/requestApproval", path, reason: APPROVAL_REASONS[tool] };
+  return { method: "item/fileChange/requestApproval", path, ...where, reason: APPROVAL_REASONS[tool] };
 }
 
 /** Holds commands and file changes until the user allows them. */

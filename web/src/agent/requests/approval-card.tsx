@@ -4,6 +4,7 @@ import type { AgentApprovalDecision } from "../../lib/desktop/agent.ts";
 import { Button, type ButtonVariant } from "../../ui/controls/button.tsx";
 import { type MessageKey, useTranslation } from "../../ui/i18n/runtime.ts";
 import type { PendingApproval } from "../state/sessions-store.ts";
+import { exactText } from "./exact-text.ts";
 import { RequestCard } from "./request-card.tsx";
 
 const DECISIONS: [decision: AgentApprovalDecision, label: MessageKey, variant: ButtonVariant, className?: string][] = [
@@ -11,11 +12,6 @@ const DECISIONS: [decision: AgentApprovalDecision, label: MessageKey, variant: B
   ["acceptForSession", "agent.message.allowSession", "outline"],
   ["accept", "agent.message.allowOnce", "default"],
 ];
-
-/** They change the order in which a text is read, or hide a part of it: another command would run than is seen. */
-const HIDDEN = /(?![\t\n])[\p{Cc}\p{Bidi_Control}]/gu;
-const withHidden = (text = "") =>
-  text.replace(HIDDEN, (one) => `[U+${one.charCodeAt(0).toString(16).toUpperCase().padStart(4, "0")}]`);
 
 const TOOLS = ["bash", "edit", "write"] as const;
 
@@ -51,11 +47,11 @@ export function ApprovalCard({
     >
       {reason && <p className="text-muted-foreground">{known ? t(`agent.approval.reason.${known}`) : reason}</p>}
       <pre className="max-h-60 select-text overflow-y-auto whitespace-pre-wrap rounded-lg bg-item-hover px-3 py-2 font-mono text-xs leading-relaxed [overflow-wrap:anywhere]">
-        {withHidden(isCommand ? approval.command : approval.path)}
+        {exactText(isCommand ? approval.command : approval.path)}
       </pre>
-      {isCommand && approval.cwd && (
+      {approval.cwd && (
         <p className="select-text text-muted-foreground text-xs [overflow-wrap:anywhere]">
-          {t("agent.message.commandCwd", { cwd: withHidden(approval.cwd) })}
+          {t("agent.message.commandCwd", { cwd: exactText(approval.cwd) })}
         </p>
       )}
     </RequestCard>

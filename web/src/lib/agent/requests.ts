@@ -3,7 +3,7 @@ import { fieldsOf, isFilledText, isListOf, isOptional, isText } from "./plain.ts
 /** What the agent wants to do and the user has to allow. */
 export type ApprovalDetail =
   | { method: "exec/command/requestApproval"; command: string; cwd?: string; reason?: string }
-  | { method: "item/fileChange/requestApproval"; path: string; reason?: string };
+  | { method: "item/fileChange/requestApproval"; path: string; cwd?: string; reason?: string };
 
 /** Why the agent asks, by its tools. The page shows these in the user's language. */
 export const APPROVAL_REASONS = {
@@ -58,11 +58,9 @@ export function parseApprovalPayload(raw: unknown): ApprovalPayload | undefined 
 
 function parseApprovalDetail(raw: unknown): ApprovalDetail | undefined {
   const { method, command, cwd, path, reason } = fieldsOf(raw) ?? {};
-  const why = isFilledText(reason) ? { reason } : {};
-  if (method === "exec/command/requestApproval" && isFilledText(command)) {
-    return { method, command, ...(isFilledText(cwd) ? { cwd } : {}), ...why };
-  }
-  if (method === "item/fileChange/requestApproval" && isFilledText(path)) return { method, path, ...why };
+  const more = { ...(isFilledText(cwd) ? { cwd } : {}), ...(isFilledText(reason) ? { reason } : {}) };
+  if (method === "exec/command/requestApproval" && isFilledText(command)) return { method, command, ...more };
+  if (method === "item/fileChange/requestApproval" && isFilledText(path)) return { method, path, ...more };
   return undefined;
 }
 
