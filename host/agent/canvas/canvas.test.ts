@@ -1,19 +1,15 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { AGENT, type AgentModelEntry } from "#lib/desktop/agent.ts";
 import type { AgentCanvasChange } from "#lib/desktop/agent-canvas.ts";
 import { CANVAS } from "../sessions/test-agent.ts";
 import { type CanvasAgent, node, startCanvasAgent } from "./played-canvas.ts";
 
 let agent: CanvasAgent;
-beforeAll(async () => {
+beforeEach(async () => {
   agent = await startCanvasAgent();
-});
-afterAll(() => agent.stop());
-beforeEach(() => {
-  agent.asked.length = 0;
-  agent.answerWith(() => undefined);
   agent.tell({});
 });
+afterEach(() => agent.stop());
 const call = async (name: string, args: object) => (await agent.call([name, args]))[0];
 
 test("what was applied of a list, and what not, is told in one sentence", async () => {

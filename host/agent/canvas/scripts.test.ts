@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { AGENT, type AgentModelEntry, type AgentScriptEntity } from "#lib/desktop/agent.ts";
 import type { AgentCanvasNode } from "#lib/desktop/agent-canvas.ts";
 import { createDefaultScript, createScriptShot } from "#lib/script/record.ts";
@@ -7,10 +7,6 @@ import { CANVAS } from "../sessions/test-agent.ts";
 import { type CanvasAgent, node, startCanvasAgent } from "./played-canvas.ts";
 
 let agent: CanvasAgent;
-beforeAll(async () => {
-  agent = await startCanvasAgent();
-});
-afterAll(() => agent.stop());
 
 const slot = (id: string, nodeId?: string) => ({
   id,
@@ -35,12 +31,12 @@ function tellScript(shots: ScriptShot[], more: object = {}, ...others: AgentCanv
   const script = { ...createDefaultScript(), output, ...more };
   agent.tell({ nodes: [node("s", "script", { script } as never), node("p", "image"), node("q", "image"), ...others] });
 }
-beforeEach(() => {
-  agent.asked.length = 0;
-  agent.answerWith(() => undefined);
+beforeEach(async () => {
+  agent = await startCanvasAgent();
   tellEntities(entity("Mia", slot("one")), entity("Leo", slot("ready", "p")));
   tellScript([]);
 });
+afterEach(() => agent.stop());
 const call = async (name: string, args: object) => (await agent.call([name, args]))[0];
 /** The operations of the one list that was sent. */
 const sent = () => agent.asked.splice(0).flat();
