@@ -2,7 +2,7 @@ import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type StandIns, startStandIns } from "../../../tests/stand-ins/server.ts";
-import { planScenes } from "../../../tests/stand-ins/text-model.ts";
+import { planScenes, type Scene } from "../../../tests/stand-ins/text-model.ts";
 import { temporaryHome } from "../sessions/test-agent.ts";
 import { parseAgentModelConfig } from "./config.ts";
 import { type AgentModels, createAgentModels } from "./resolve.ts";
@@ -59,6 +59,29 @@ test.each([
   const asked = standIns.requests.filter(({ key }) => key === apiKey);
   expect(asked.map((request) => request.path)).toEqual([path, path]);
   expect(asked[0]?.headers["user-agent"]).toBe("lumavane");
+});
+
+test("a server that knows only the older form is asked in it, from the second prompt on at once", async () => {
+  const config = { ...OWN, baseUrl: standIns.url, apiKey: "an-older-server" };
+  const [model, runtime] = await Promise.all([models.resolve(config), models.runtime()]);
+  const ask = async (...scenes: Scene[]) => {
+    planScenes(config.apiKey, scenes);
+    const before = standIns.requests.length;
+    const messages = [{ role: "user" as const, content: "Hello", timestamp: 0 }];
+    const { content, errorMessage } = await runtime.completeSimple(model, { messages, tools: [TOOL] });
+    const asked = standIns.requests.slice(before).map(({ path }) => path);
+    return [errorMessage ?? content.map((part) => part.type === "text" && part.text).join(), ...asked];
+  };
+  const refuse = (status: number, message: string) => ({ refuse: { status, message } });
+  const [newer, older] = ["/v1/responses", "/v1/chat/completions"];
+  expect(await ask(refuse(404, "no such model"), refuse(404, "no such path"))).toEqual([
+    "404: no such model",
+    newer,
+    older,
+  ]);
+  expect(await ask(refuse(404, "no such path"), { say: "Hi" })).toEqual(["Hi", newer, older]);
+  expect(await ask({ say: "Again" })).toEqual(["Again", older]);
+  expect(await ask(refuse(401, "wrong key"))).toEqual(["401: wrong key", older]);
 });
 
 test("a service is not sent back to thoughts that it hasn't kept", async () => {

@@ -6,6 +6,7 @@ import { CHAT_PROVIDERS, resolveProviderId } from "#lib/providers.ts";
 import { compatibleRoot, geminiRoot } from "#lib/service-urls.ts";
 import type { AgentModel } from "../types.ts";
 import type { OwnKeyConfig } from "./config.ts";
+import { orInOlderForm } from "./older-form.ts";
 import { loadStreams, type OwnApi } from "./streams.ts";
 
 /** What a service can take that isn't in the runtime's catalogue. */
@@ -22,6 +23,8 @@ export async function resolveOwnKeyModel(runtime: ModelRuntime, config: OwnKeyCo
   const { createProvider } = await import("@earendil-works/pi-ai");
   const model = describeModel(runtime, id, config);
   const apiKey = config.apiKey.trim() || NO_KEY;
+  const streams = await loadStreams(model.api, apiKey);
+  const older = describeModel(runtime, id, { ...config, agentApiMode: "chat_completions" });
   runtime.registerNativeProvider(
     createProvider({
       id,
@@ -29,7 +32,8 @@ export async function resolveOwnKeyModel(runtime: ModelRuntime, config: OwnKeyCo
       // Not the runtime's own way of giving a key: a key that begins with "!" would be run as a command there.
       auth: { apiKey: { name: "API key", resolve: async () => ({ auth: { apiKey } }) } },
       models: [model],
-      api: await loadStreams(model.api, apiKey),
+      api:
+        older.api === model.api ? streams : await orInOlderForm(streams, await loadStreams(older.api, apiKey), older),
     }),
   );
   return model;
