@@ -115,6 +115,31 @@ test("of two machines that write at once, the second hears of the first, also wi
   expect((await machine.client().read(path)).content).toBeNull();
 });
 
+test.each([true, false])(
+  "a server that ignores conditions loses no manifest either (with tags: %s)",
+  async (hasTags) => {
+    let [stored, writes] = ["", 0];
+    play = async (request, response) => {
+      if (request.method === "PUT") {
+        stored = (await request.setEncoding("utf8").toArray()).join("");
+        writes += 1;
+      }
+      const status = request.method === "PUT" || stored ? 200 : 404;
+      response.writeHead(status, hasTags ? { etag: `"${writes}"` } : {}).end(request.method === "GET" ? stored : "");
+    };
+    const client = machine.client({ url: standInUrl });
+    const write = (text: string, { state }: Awaited<ReturnType<typeof client.read>>) =>
+      client.replace("manifest.json", new Blob([text]), "application/json", state);
+    const nothing = await client.read("manifest.json");
+    expect(await write("one", nothing)).toBe(true);
+    expect(await write("two", nothing)).toBe(false);
+    const first = await client.read("manifest.json");
+    expect(await write("two", first)).toBe(true);
+    expect(await write("six", first)).toBe(false);
+    expect(stored).toBe("two");
+  },
+);
+
 test("what goes wrong is said in words", async () => {
   await machine.client({ directory: "" }).test();
   await machine.client({ directory: "deep/er" }).test();

@@ -22,6 +22,7 @@ const DETAIL_LENGTH = 120;
 export interface ReadState {
   found: boolean;
   etag: string;
+  /** What tells where the server names no tag. */
   content?: Blob | null;
 }
 
@@ -91,13 +92,6 @@ export function createWebdavClient(config: WebdavConfig, lines: WebdavLines, say
     await ensureFolder([...segmentsOf(config.directory), ...segmentsOf(path).slice(0, -1)]);
   }
 
-  async function stateOf(path: string): Promise<ReadState> {
-    const answer = await ask("HEAD", fileAddress(config, path));
-    if (answer.status === 404) return { found: false, etag: "" };
-    if (!isSuccess(answer.status)) throw refusal(answer, "downloadFailed");
-    return { found: true, etag: answer.etag };
-  }
-
   async function put(path: string, source: LocalSource, mimeType: string, condition: Record<string, string> = {}) {
     if (source.kind === "page" && source.blob.size === 0) throw new Error(say("config.webdav.errors.emptyUpload"));
     await ensureParent(path);
@@ -119,14 +113,22 @@ export function createWebdavClient(config: WebdavConfig, lines: WebdavLines, say
     throw refusal(reply, "downloadFailed");
   }
 
-  async function isChanged(path: string, read: ReadState): Promise<boolean> {
-    const now = await stateOf(path);
-    if (now.found !== read.found) return true;
-    if (!now.found) return false;
-    if (now.etag && read.etag) return strong(now.etag) !== strong(read.etag);
+  async function read(path: string): Promise<{ content: Blob | null; state: ReadState }> {
     const reply = await get(path, { kind: "page" });
-    const there = reply.state === "done" ? await reply.content?.text() : undefined;
-    return (there ?? "") !== ((await read.content?.text()) ?? "");
+    if (reply.state !== "done") return { content: null, state: { found: false, etag: "" } };
+    const content = reply.content?.size ? reply.content : null;
+    return { content, state: { found: true, etag: reply.etag, content } };
+  }
+
+  /** Whether another machine has written the file since it was read. */
+  async function isChanged(path: string, before: ReadState): Promise<boolean> {
+    const answer = await ask("HEAD", fileAddress(config, path));
+    if (answer.status === 404) return before.found;
+    if (isSuccess(answer.status) && !before.found) return true;
+    if (isSuccess(answer.status) && answer.etag && before.etag) return strong(answer.etag) !== strong(before.etag);
+    const { content, state } = await read(path);
+    if (state.found !== before.found || content?.size !== before.content?.size) return true;
+    return (await content?.text()) !== (await before.content?.text());
   }
 
   return {
@@ -156,21 +158,17 @@ export function createWebdavClient(config: WebdavConfig, lines: WebdavLines, say
     },
 
     /** A small file that several machines write, with what `replace` wants to know. */
-    async read(path: string): Promise<{ content: Blob | null; state: ReadState }> {
-      const reply = await get(path, { kind: "page" });
-      if (reply.state !== "done") return { content: null, state: { found: false, etag: "" } };
-      const content = reply.content?.size ? reply.content : null;
-      return { content, state: { found: true, etag: reply.etag, content } };
-    },
+    read,
 
     /** False when another machine has written the file since it was read: read, merge and write again. */
-    async replace(path: string, content: Blob, mimeType: string, read: ReadState): Promise<boolean> {
+    async replace(path: string, content: Blob, mimeType: string, before: ReadState): Promise<boolean> {
       const source = { kind: "page", blob: content } as const;
-      if (await isChanged(path, read)) return false;
-      let reply = await put(path, source, mimeType, conditionFor(read));
+      // Many servers ignore the condition, so nothing else shall lie between the question and the writing.
+      await ensureParent(path);
+      if (await isChanged(path, before)) return false;
+      let reply = await put(path, source, mimeType, conditionFor(before));
       if (reply.state === "refused" && reply.status === 412) {
-        const now = await stateOf(path);
-        if (now.found !== read.found || strong(now.etag) !== strong(read.etag)) return false;
+        if (await isChanged(path, before)) return false;
         // The server takes no such condition, though nothing has changed.
         reply = await put(path, source, mimeType);
       }
