@@ -3,6 +3,7 @@ import { parsePixelSize } from "../protocols/image-sizes.ts";
 import { geminiApiBase, geminiHeaders, geminiModelUrl } from "../protocols/service-urls.ts";
 import { missingIn, RequestError } from "../shared/errors.ts";
 import { list, record, textOf } from "../shared/json.ts";
+import { noteKey } from "../shared/sent-keys.ts";
 import { textParam } from "./context.ts";
 import type { AdapterContext, RemoteMediaAdapter, RemoteQueryResult } from "./contract.ts";
 import { askService, failed, failedForGood, finishedFilm, pending } from "./task-request.ts";
@@ -48,7 +49,7 @@ function readOperation(answer: unknown, apiKey: string): RemoteQueryResult {
   if (done !== true) return pending("running");
   const { generatedSamples, raiMediaFilteredReasons } = record(record(response).generateVideoResponse);
   const address = textOf(record(record(list(generatedSamples)[0]).video).uri);
-  if (address) return finishedFilm(withKey(address, apiKey));
+  if (address) return finishedFilm(noteKey(withKey(address, apiKey)));
   // What the service's filter has taken away never comes.
   const refusal = list(raiMediaFilteredReasons).map(textOf).filter(Boolean).join(" ");
   return refusal ? failedForGood(refusal) : failed(translate("modelPlugin.templates.geminiNoVideoUri"));

@@ -24,10 +24,12 @@ async function fetchSound(answers: (() => Response | Promise<Response>)[], hasHo
   return [await result, ask.mock.calls.length];
 }
 
-test("a paid result is asked for again while its service is busy or the network is away, but not when it is gone", async () => {
+test("a paid result is asked for again while it is missing, its service busy or the network away, but not when it is gone", async () => {
   const status = (code: number) => () => new Response("", { status: code });
   expect(await fetchSound([status(503), status(429)])).toEqual([5, 3]);
-  expect(await fetchSound([status(404)])).toEqual(["Failed to download remote audio (404)", 1]);
+  expect(await fetchSound([status(404), status(404), status(503), status(404)])).toEqual([5, 5]);
+  expect(await fetchSound(Array(9).fill(status(404)))).toEqual(["Failed to download remote audio (404)", 4]);
+  expect(await fetchSound([status(410)])).toEqual(["Failed to download remote audio (410)", 1]);
   expect(await fetchSound([lost, lost], true)).toEqual([5, 3]);
   expect(await fetchSound([lost])).toEqual(["Failed to fetch", 1]);
 });

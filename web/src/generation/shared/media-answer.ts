@@ -15,23 +15,42 @@ export async function assertNoJsonBody(blob: Blob, fallback: string): Promise<vo
 
 /** As long as it takes to change to another network. */
 const ASK_AGAIN_MS = [1_000, 3_000, 6_000, 15_000, 30_000];
+/** As long as a storage service takes until a new file is found everywhere. */
+const LOOK_AGAIN_MS = [1_000, 3_000, 6_000];
+
+async function insist<T>(
+  ask: () => Promise<T>,
+  delays: readonly number[],
+  isPassing: (error: unknown) => boolean,
+): Promise<T> {
+  for (const delay of delays) {
+    try {
+      return await ask();
+    } catch (error) {
+      if (!isPassing(error)) throw error;
+    }
+    await new Promise((resolve) => setTimeout(resolve, delay));
+  }
+  return ask();
+}
+
+const isMissing = (error: unknown): boolean => error instanceof DownloadStatusError && error.status === 404;
+
+/** The bytes at the address of a result that has only just been made. */
+export const downloadFresh = (address: string, signal?: AbortSignal): Promise<Blob> =>
+  insist(() => downloadRemoteMedia(address, signal), LOOK_AGAIN_MS, isMissing);
 
 /** Whether it is in vain to ask again. Without the host a page can't tell a closed address from a lost connection. */
 export const isLasting = (error: unknown): boolean =>
   error instanceof DownloadStatusError ? error.status < 500 && error.status !== 429 : !window.lumavane?.agent;
 
 /** The bytes of a finished result. It is paid for: a busy service and a short break of the network are waited out. */
-export async function downloadResult(address: string, signal?: AbortSignal): Promise<Blob> {
-  for (const delay of ASK_AGAIN_MS) {
-    try {
-      return await downloadRemoteMedia(address, signal);
-    } catch (error) {
-      if (signal?.aborted || isLasting(error)) throw error;
-    }
-    await new Promise((resolve) => setTimeout(resolve, delay));
-  }
-  return downloadRemoteMedia(address, signal);
-}
+export const downloadResult = (address: string, signal?: AbortSignal): Promise<Blob> =>
+  insist(
+    () => downloadFresh(address, signal),
+    ASK_AGAIN_MS,
+    (error) => !signal?.aborted && !isLasting(error),
+  );
 
 /** What is shown from where its service keeps it may be gone tomorrow. */
 export const tellOfLink = (): void =>

@@ -148,6 +148,24 @@ test("a film that no page may read is shown from its address", async () => {
   expect(one.node().metadata).toMatchObject({ status: "success", content: film, durationMs: 3000 });
 });
 
+test("a film whose address holds the user's key is shown and kept nowhere, and can be fetched again", async () => {
+  const key = "key-of-the-user";
+  const one = room(key, { name: "veo-3.1", capability: "video" }, { apiFormat: "gemini" });
+  await one.user.setTasks("running");
+  await one.start();
+  const uri = `${inject("standIns")}/closed/media/film.mp4?alt=media`;
+  const response = { generateVideoResponse: { generatedSamples: [{ video: { uri } }] } };
+  const finish = () => one.user.answerNext({ body: { done: true, response } });
+  await finish();
+  await one.ended("failed");
+  expect(one.text()).toBe("Failed to download video");
+  await finish();
+  expect(await one.retry()).toBe(true);
+  await one.ended("failed");
+  expect(await one.sent("POST")).toHaveLength(1);
+  expect(JSON.stringify([one.node(), one.record()])).not.toContain(key);
+});
+
 test("a film that its service has failed isn't asked for again: only another one can help", async () => {
   const one = room("refused", FILM);
   await one.start({ prompt: "a cat [fail]" });

@@ -4,14 +4,15 @@ import { loadImageMeta, loadPlayableMeta } from "../../project/media/media-meta.
 import { discardRemoteMedia, releaseRemoteMediaLease, uploadRemoteMedia } from "../../project/media/media-store.ts";
 import { type CanvasAssetTarget, storeCanvasImage, storeCanvasMedia } from "../../project/media/project-assets.ts";
 import { projectBridge } from "../../project/media/project-files.ts";
-import { DownloadStatusError, downloadRemoteMedia } from "../../project/media/remote-download.ts";
+import { DownloadStatusError } from "../../project/media/remote-download.ts";
 import type { StoredMedia } from "../../types/media.ts";
 import type { RemoteMediaTask, RemoteTaskRunContext } from "../../types/remote-task.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import type { GenerationResult } from "../adapters/contract.ts";
 import { audioMimeType } from "../config/audio-options.ts";
 import { RequestError } from "../shared/errors.ts";
-import { assertNoJsonBody, tellOfLink } from "../shared/media-answer.ts";
+import { assertNoJsonBody, downloadFresh, tellOfLink } from "../shared/media-answer.ts";
+import { holdsKey } from "../shared/sent-keys.ts";
 import { isNetworkFailure, isRetryableStatus, TemporaryDeliveryError } from "./errors.ts";
 import type { StoreTaskResult, TaskOutput, TaskPlace } from "./services.ts";
 
@@ -49,7 +50,7 @@ async function download(
   { signal }: RemoteTaskRunContext,
 ): Promise<Blob> {
   try {
-    return await downloadRemoteMedia(address, signal);
+    return await downloadFresh(address, signal);
   } catch (cause) {
     const isAnswered = cause instanceof DownloadStatusError;
     const error =
@@ -102,6 +103,8 @@ async function readOrShow(
     if (projectBridge() || typeof source !== "string" || !/^https?:/i.test(source) || !isNetworkFailure(error)) {
       throw error;
     }
+    // The node would show and keep the key. Its task still leads to the result.
+    if (holdsKey(source)) throw new RequestError(translate(REFUSALS[task.capability]));
     const { signal } = context;
     const meta = await measureThere(source, { signal, mimeType }).catch(() => null);
     if (!meta) throw error;
