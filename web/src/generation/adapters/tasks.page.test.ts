@@ -102,6 +102,9 @@ test("a film that its service refuses to show can only be made anew, and the ser
   const generateVideoResponse = { raiMediaFilteredCount: 1, raiMediaFilteredReasons: ["a known face"] };
   await veo.answerNext({ body: { done: true, response: { generateVideoResponse } } });
   expect(await veo.query("models/veo/operations/1")).toMatchObject({ error: "a known face", hasNoResult: true });
+  const glm = taskUser("refused-glm", "glm-image", { provider: "zhipu", capability: "image" });
+  await glm.answerNext({ body: { task_status: "FAIL", error: { code: "1301", message: "unsafe" } } });
+  expect(await glm.query("1")).toEqual({ status: "failed", error: "unsafe", hasNoResult: true });
 });
 
 test("Gemini's film is fetched with the key, and an operation is a plain path", async () => {

@@ -72,10 +72,10 @@ function finished(body: Record<string, unknown>, modality: Modality): RemoteQuer
   if (modality === "video") {
     const [film] = addresses(body.video_result);
     if (film) return finishedFilm(film);
-    throw new RequestError("Zhipu did not return a video result URL");
+    throw missingIn(body, "Zhipu did not return a video result URL");
   }
   const sources = addresses(body.image_result).filter(Boolean);
-  if (sources.length === 0) throw new RequestError("Zhipu did not return an image result URL");
+  if (sources.length === 0) throw missingIn(body, "Zhipu did not return an image result URL");
   return { status: "succeeded", result: { kind: "image", sources } };
 }
 
@@ -84,7 +84,8 @@ function readTask(answer: unknown, modality: Modality): RemoteQueryResult {
   if (body !== answer) return failed("Zhipu returned an invalid media task payload");
   const failure = messageOf(body, `Zhipu ${modality} task failed`);
   const { task_status: status } = body;
-  if (body.error) return failed(failure);
+  // A task that has failed tells why beside its status.
+  if (body.error && !status) return failed(failure);
   if (status === undefined || status === null || status === "") {
     return failed("Zhipu did not return a media task status");
   }
@@ -98,7 +99,7 @@ function readTask(answer: unknown, modality: Modality): RemoteQueryResult {
     case "FAILED":
       return failedForGood(failure);
     default:
-      return failed("Zhipu returned an unsupported media task status");
+      return failed(body.error ? failure : "Zhipu returned an unsupported media task status");
   }
 }
 
