@@ -89,6 +89,12 @@ test("the lines in a table's cell are parted, and other HTML is shown as it was 
   expect(cell.element().innerHTML).toMatch(/^one<br>\s*two &lt;b&gt;three$/);
 });
 
+test("a text that would take many seconds to format is shown as it was written, whole", async () => {
+  const written = ["*word* ".repeat(50_000), "字".repeat(25_000), "\n\n", "😀".repeat(15_001)].join("");
+  const screen = await render(<TurnView turn={turnOf([answer(written)])} />);
+  await expect.poll(() => screen.container.textContent?.endsWith(written)).toBe(true);
+});
+
 test("what can't be drawn is shown as it was written, until more of it has arrived", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const draw = (written: string, fails: boolean) => (
