@@ -136,15 +136,21 @@ test("the agent works on a subscription, draws with it, and stops when the user 
   expect(shell.external).toEqual([]);
 });
 
+/** As the program finds its sign-in after a while: its key has ended, and `next` is what the stored token gives. */
+async function storeEnded(home: string, next: string): Promise<void> {
+  const ended = { type: "oauth", access: chatGptKey("old"), refresh: next, expires: Date.now(), accountId: "old" };
+  const ciphertext = Buffer.from(await createFakeShell().secrets.encrypt(JSON.stringify(ended))).toString("base64");
+  await mkdir(join(home, ".lumavane/agent"), { recursive: true });
+  await writeFile(join(home, CREDENTIALS), JSON.stringify({ version: 1, ciphertext }));
+}
+
 test("a sign-in outlasts the program, and its key is renewed in time", async () => {
   const home = await temporaryHome();
-  const { signIn, stop, shell } = await start(home);
+  const { signIn, stop } = await start(home);
   await signIn("old");
   running.pop();
   await stop();
-  const old = { type: "oauth", access: chatGptKey("old"), refresh: "renewed", expires: Date.now(), accountId: "old" };
-  const ciphertext = Buffer.from(await shell.secrets.encrypt(JSON.stringify(old))).toString("base64");
-  await writeFile(join(home, CREDENTIALS), JSON.stringify({ version: 1, ciphertext }));
+  await storeEnded(home, "renewed");
 
   const { ask, status } = await start(home);
   expect(await status()).toEqual({ state: "signed-in" });
@@ -156,6 +162,64 @@ test("a sign-in outlasts the program, and its key is renewed in time", async () 
   await ask("agent:set-model-config", { source: "chatgpt", model: model?.id });
   expect(await prompt()).toEqual({ ok: true });
   expect(standIns.requests.some(({ key }) => key === chatGptKey("renewed"))).toBe(true);
+});
+
+test("a renewal is never ended halfway, and what it brings is kept, unless the user has signed out", async () => {
+  const home = await temporaryHome();
+  await storeEnded(home, "late");
+  let sent = 0;
+  let answer = Promise.withResolvers<void>();
+  const slow: typeof fetch = async (input, init) => {
+    if (!String(input).endsWith("/oauth/token")) return fetch(input, init);
+    sent += 1;
+    await answer.promise;
+    init?.signal?.throwIfAborted();
+    return fetch(input, init);
+  };
+  const stored = async () => {
+    const { ciphertext } = JSON.parse(await readFile(join(home, CREDENTIALS), "utf8"));
+    return JSON.parse(await createFakeShell().secrets.decrypt(Buffer.from(ciphertext, "base64"))).access;
+  };
+  const { ask, stop } = await start(home, { fetch: slow });
+  const [model] = await ask<ChatGptModel[]>("chatgpt:models");
+  await ask("agent:set-model-config", { source: "chatgpt", model: model?.id });
+  const { sessionId } = await ask<AgentSessionSummary>("agent:create-session", { scope: CANVAS });
+  const prompt = () => ask("agent:prompt", sessionId, "Hello", undefined);
+  /** Until the renewal of an ended key is on its way. */
+  const beginPrompt = async () => {
+    const before = sent;
+    answer = Promise.withResolvers();
+    const run = prompt();
+    await expect.poll(() => sent, { timeout: 20_000 }).toBe(before + 1);
+    return { run };
+  };
+
+  const stopped = await beginPrompt();
+  await ask("agent:abort", sessionId);
+  await stopped.run;
+  expect(await stored()).toBe(chatGptKey("old"));
+  const next = prompt();
+  answer.resolve();
+  await next;
+  expect([await stored(), sent]).toEqual([chatGptKey("late"), 1]);
+
+  await storeEnded(home, "gone");
+  const last = await beginPrompt();
+  await ask("chatgpt:sign-out");
+  await last.run;
+  const asked = standIns.requests.length;
+  answer.resolve();
+  await expect.poll(() => standIns.requests.length).toBe(asked + 1);
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  await expect(access(join(home, CREDENTIALS))).rejects.toThrow("ENOENT");
+
+  await storeEnded(home, "at the end");
+  await beginPrompt();
+  running.pop();
+  const end = stop();
+  setTimeout(answer.resolve, 300);
+  await end;
+  expect(await stored()).toBe(chatGptKey("at the end"));
 });
 
 test("whoever has no browser here enters a code elsewhere", async () => {

@@ -2,6 +2,7 @@ import type { Api, CredentialStore, OAuthAuth, Provider, StreamOptions } from "@
 import type { ModelRuntime } from "@earendil-works/pi-coding-agent";
 import { CHATGPT_PROVIDER } from "../sessions/tool-selection.ts";
 import type { AgentModel } from "../types.ts";
+import type { Renewals } from "./renewals.ts";
 
 /** The runtime's own description of the subscription. It alone loads fast, without the runtime. */
 async function loadDescription() {
@@ -29,7 +30,7 @@ export async function loadSignIn(): Promise<OAuthAuth> {
 }
 
 /** The subscription as the agent uses it: asked over plain requests, each through `send`. */
-async function loadProvider(send: typeof fetch): Promise<Provider> {
+async function loadProvider({ send, renewals }: Pick<SubscriptionOptions, "send" | "renewals">): Promise<Provider> {
   const [provider, oauth] = await Promise.all([loadDescription(), loadSignIn()]);
   const own = <Options extends StreamOptions>(options?: Options) => ({
     ...options,
@@ -38,7 +39,7 @@ async function loadProvider(send: typeof fetch): Promise<Provider> {
   });
   return {
     ...provider,
-    auth: { oauth },
+    auth: { oauth: { ...oauth, refresh: renewals.refresh(oauth.refresh) } },
     stream: (model, context, options) => provider.stream(model as never, context, own(options) as never),
     streamSimple: (model, context, options) => provider.streamSimple(model as never, context, own(options)),
   } satisfies Provider<Api>;
@@ -46,12 +47,13 @@ async function loadProvider(send: typeof fetch): Promise<Provider> {
 
 interface SubscriptionOptions {
   credentials: CredentialStore;
+  renewals: Renewals;
   isReady(): Promise<boolean>;
   send: typeof fetch;
 }
 
 /** The subscription's models for the agent, with what the runtime needs for them. */
-export function createSubscriptionModels({ credentials, isReady, send }: SubscriptionOptions) {
+export function createSubscriptionModels({ credentials, isReady, ...options }: SubscriptionOptions) {
   const registrations = new WeakMap<ModelRuntime, Promise<void>>();
   let isInUse = false;
   const mustBeReady = async () => {
@@ -72,7 +74,8 @@ export function createSubscriptionModels({ credentials, isReady, send }: Subscri
       await mustBeReady();
       isInUse = true;
       const registration =
-        registrations.get(runtime) ?? loadProvider(send).then((provider) => runtime.registerNativeProvider(provider));
+        registrations.get(runtime) ??
+        loadProvider(options).then((provider) => runtime.registerNativeProvider(provider));
       registrations.set(runtime, registration);
       await registration;
       const model = runtime.getModel(CHATGPT_PROVIDER, id);

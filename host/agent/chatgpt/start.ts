@@ -15,6 +15,7 @@ import { createChatGptAccount } from "./account.ts";
 import { createCredentialStore } from "./credentials.ts";
 import { createPictureTool } from "./picture-tool.ts";
 import { createSubscriptionModels, loadModels, loadSignIn } from "./provider.ts";
+import { createRenewals } from "./renewals.ts";
 import { atOrigin, routeSignInRequests } from "./sign-in-requests.ts";
 
 export interface ChatGptOptions {
@@ -29,13 +30,14 @@ export async function startChatGpt(
   host: HostContext,
   { files, stopWork, callbackHost }: ChatGptOptions,
 ): Promise<{
-  stop(): void;
+  stop(): Promise<void>;
   models: Required<Pick<SignedInModels, "credentials" | "chatgpt">>;
   tool(state: SessionRuntimeState, session: () => AgentSession | undefined): ToolDefinition;
 }> {
   const { shell, windows, folders } = host;
   const restore = routeSignInRequests(shell.fetch, host.serviceOrigin("chatgpt-sign-in"));
   const credentials = createCredentialStore(join(folders.data, "agent", "chatgpt-auth.enc.json"), shell.secrets);
+  const renewals = createRenewals(credentials);
   const account = createChatGptAccount({
     credentials,
     canKeep: shell.secrets.available,
@@ -66,7 +68,7 @@ export async function startChatGpt(
   ];
 
   return {
-    models: createSubscriptionModels({ credentials, isReady: account.isReady, send: sendToBackEnd }),
+    models: createSubscriptionModels({ credentials, renewals, isReady: account.isReady, send: sendToBackEnd }),
     tool: (state, session) =>
       createPictureTool({
         session,
@@ -80,9 +82,10 @@ export async function startChatGpt(
           sendEnvelope({ sessionId: state.sessionId, kind: "attachment_import", payload });
         },
       }),
-    stop() {
+    async stop() {
       for (const remove of removers) remove();
       account.dispose();
+      await renewals.settled();
       restore();
     },
   };
