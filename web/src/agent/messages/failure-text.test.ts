@@ -2,7 +2,13 @@ import { expect, test } from "vitest";
 import { failureText } from "./failure-text.ts";
 
 test("the host's codes become words, what a service says stays", () => {
-  const texts = ["403: managed_quota_exhausted", "signed_out", "chatgpt_auth_required", "401 wrong key", "terminated"];
+  const texts = [
+    "403: managed_quota_exhausted",
+    "signed_out",
+    "OAuth refresh failed for openai-codex: chatgpt_auth_required",
+    "401 wrong key",
+    "terminated",
+  ];
   expect(texts.map(failureText)).toEqual([
     "套餐积分不足",
     expect.stringContaining("登录"),
