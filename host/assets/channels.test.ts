@@ -30,7 +30,7 @@ async function setUp() {
   const removers = [
     registerProjectAssetIpc({ ...access, store: projects }),
     registerLibraryAssetIpc({ ...access, store: library }),
-    registerProjectWorkspaceIpc(door, root),
+    registerProjectWorkspaceIpc(door, { home: root, workspaces: root }),
   ];
   const close = async () => {
     for (const remove of removers) remove();
@@ -110,6 +110,7 @@ const BROKEN: [channel: string, refusal: string, good: object, changes: object[]
     { projectId: "p", sourcePath: "/a", targetPath: "/b" },
     [{ targetPath: null }],
   ],
+  ["project:find-moved-workspaces", "非法参数", { p: "/a" }, [{ q: 1 }]],
 ];
 
 test("strangers and broken payloads get an answer, never a file", async () => {

@@ -26,6 +26,8 @@ async function digestFile(path: string): Promise<FileDigest> {
 export const isMissingError = (error: unknown): boolean =>
   error instanceof Error && "code" in error && (error.code === "ENOENT" || error.code === "ENOTDIR");
 
+export const isMissing = (path: string): Promise<boolean> => stat(path).then(() => false, isMissingError);
+
 async function statIfThere(path: string): Promise<Stats | undefined> {
   try {
     return await stat(path);

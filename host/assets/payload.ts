@@ -12,6 +12,8 @@ export function payloadReader(refusal: string) {
     <T>(read: (value: unknown) => T) =>
     (value: unknown): T | undefined =>
       value === undefined ? undefined : read(value);
+  const fields = (value: unknown): Record<string, unknown> =>
+    typeof value === "object" && value !== null ? (value as Record<string, unknown>) : refuse();
   return {
     refuse,
     oneOf,
@@ -23,7 +25,8 @@ export function payloadReader(refusal: string) {
     content: (value: unknown): Uint8Array | Blob =>
       value instanceof Uint8Array || value instanceof Blob ? value : refuse(),
     texts: (value: unknown): string[] => (Array.isArray(value) ? value.map(looseText) : refuse()),
-    fields: (value: unknown): Record<string, unknown> =>
-      typeof value === "object" && value !== null ? (value as Record<string, unknown>) : refuse(),
+    fields,
+    record: <T>(value: unknown, read: (value: unknown) => T): Record<string, T> =>
+      Object.fromEntries(Object.entries(fields(value)).map(([key, one]) => [key, read(one)])),
   };
 }

@@ -18,7 +18,7 @@ export async function startAssets({ door, folders, windows }: HostContext): Prom
   workspaceQueues.renewBelow(folders.workspaces);
   const removers = [
     windows.onPageLeft(() => workspaceQueues.forgetMoves()),
-    registerProjectWorkspaceIpc(door, folders.workspaces),
+    registerProjectWorkspaceIpc(door, folders),
     registerProjectAssetIpc({ door, recipients, store: projectFiles }),
     registerLibraryAssetIpc({ door, recipients, store: library }),
   ];

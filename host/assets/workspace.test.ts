@@ -1,12 +1,13 @@
 import { once } from "node:events";
 import { existsSync } from "node:fs";
-import { mkdir, mkdtemp, readdir, readFile, realpath, rm, symlink, writeFile } from "node:fs/promises";
+import { cp, mkdir, mkdtemp, readdir, readFile, realpath, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { StreamedBlob } from "../shell/streamed-blob.ts";
 import { digestBytes } from "./files.ts";
+import { workspaceNow } from "./moved-home.ts";
 import { createProjectAssetStore } from "./project-store.ts";
 import { ensureWorkspaceDir, relocateProjectWorkspace } from "./workspace.ts";
 import { WorkspaceQueues } from "./workspace-queues.ts";
@@ -181,4 +182,59 @@ test("a project whose folder was deleted takes files again, but only in the prog
   expect((await write(own, "a.png")).ref.relativePath).toMatch(/a--/);
   // A disk that isn't there now may come back.
   for (const folder of [source, moved]) await expect(write(folder, "a.png")).rejects.toThrow("ENOENT");
+});
+
+test("a folder that the user chooses for one that is gone or begun anew keeps all that it holds", async () => {
+  const { home, store, source, write, move } = await setUp();
+  const { ref } = await write(source, "a.png");
+  const renamed = join(home, "renamed");
+  await rename(source, renamed);
+  await expect(move(home)).rejects.toThrow("目标目录非空且未声明所属项目，拒绝覆盖：");
+  await expect(move(renamed, source, "q")).rejects.toThrow("目标目录属于其他项目，拒绝覆盖：");
+  expect(await move(renamed)).toBe(renamed);
+  expect(existsSync(source)).toBe(false);
+
+  await mkdir(source);
+  const later = await write(source, "b.png");
+  expect(await move(renamed)).toBe(renamed);
+  for (const one of [ref, later.ref]) {
+    expect(await store.stat({ workspacePath: renamed, ref: one })).toMatchObject({ status: "ready" });
+  }
+});
+
+test("what lay below a home folder that was renamed is found below the new one, and nothing else is", async () => {
+  const { home: root, write } = await setUp();
+  const [old, home] = [join(root, "old"), join(root, "new")];
+  const workspaces = join(old, "lumavane-workspace");
+  const film = await ensureWorkspaceDir(workspaces, "p", "Film");
+  await write(film, "a.png");
+  const empty = await ensureWorkspaceDir(workspaces, "not-begun", "Film");
+  const chosen = join(old, "Films", "p");
+  await mkdir(join(old, "Films"));
+  await cp(film, chosen, { recursive: true });
+  const now = (projectId: string, folder: string) => workspaceNow(home, projectId, folder);
+
+  // As long as both are there, the project has the one that it knows.
+  await cp(old, home, { recursive: true });
+  expect(await now("p", film)).toBe(film);
+  await rm(old, { recursive: true });
+  for (const [projectId, folder] of [
+    ["p", film],
+    ["p", chosen],
+    ["not-begun", empty],
+  ] as const) {
+    expect(await now(projectId, folder)).toBe(folder.replace(old, home));
+  }
+  // The agent may have worked there, in a folder that was made again for it.
+  await mkdir(film, { recursive: true });
+  expect(await now("p", film)).toBe(film.replace(old, home));
+  const onDisk = "/media/disk/lumavane-workspace/Film-p";
+  for (const [projectId, folder] of [
+    ["q", film],
+    ["p", onDisk],
+    ["p", "/gone/p"],
+    ["p", join(home, "gone")],
+  ] as const) {
+    expect(await now(projectId, folder)).toBe(folder);
+  }
 });

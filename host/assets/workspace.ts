@@ -2,11 +2,20 @@ import { cp, mkdir, readdir, realpath } from "node:fs/promises";
 import { isAbsolute, join, resolve } from "node:path";
 import { PROJECT_ID_PATTERN, sanitizeWorkspaceDirName } from "#lib/assets/names.ts";
 import { WORKSPACE } from "#lib/desktop/assets.ts";
+import type { AppFolders } from "../app-folders.ts";
 import type { Door } from "../channels.ts";
-import { assetDoor } from "./asset-door.ts";
+import { assetDoor, reply } from "./asset-door.ts";
 import { listedFiles, resolveAssetPath } from "./asset-folder.ts";
-import { isMissingError, isRegularFile, isTemporary, publish, stageCopy, withinRoot } from "./files.ts";
-import { assertOwner, manifestPath, manifestTarget, readManifestAt } from "./manifest.ts";
+import { isMissing, isMissingError, isRegularFile, isTemporary, publish, stageCopy, withinRoot } from "./files.ts";
+import {
+  assertOwner,
+  manifestPath,
+  manifestTarget,
+  type ProjectAssetManifest,
+  readManifestAt,
+  writeManifest,
+} from "./manifest.ts";
+import { workspaceNow } from "./moved-home.ts";
 import { payloadReader } from "./payload.ts";
 import { PROJECT_FILES } from "./project-store.ts";
 import { type WorkspaceQueues, workspaceQueues } from "./workspace-queues.ts";
@@ -49,14 +58,22 @@ async function assertTargetIsFree(target: string, projectId: string): Promise<vo
   if (manifest.projectId !== projectId) throw new Error(`目标目录属于其他项目，拒绝覆盖：${target}`);
 }
 
-async function assertComplete(target: string, projectId: string): Promise<void> {
-  const manifest = await readManifestAt(target);
-  if (!manifest) return;
-  assertOwner(manifest, projectId, target);
+async function assertComplete(target: string, manifest: ProjectAssetManifest): Promise<void> {
   for (const { relativePath } of listedFiles(manifest)) {
     const path = await resolveAssetPath(PROJECT_FILES, target, relativePath);
     if (!(await isRegularFile(path))) throw new Error(`资产文件缺失，拒绝绑定：${relativePath}`);
   }
+}
+
+/** The list goes first and whole: by it a copy that was cut off is known again. What only the target has stays listed. */
+async function copyList(source: string, manifest: ProjectAssetManifest, target: string): Promise<void> {
+  const known = new Set(listedFiles(manifest).flatMap(({ assetId, relativePath }) => [assetId, relativePath]));
+  const earlier = await readManifestAt(target);
+  const own = (earlier ? listedFiles(earlier) : []).filter(
+    ({ assetId, relativePath }) => !known.has(assetId) && !known.has(relativePath),
+  );
+  if (own.length > 0) return writeManifest(target, { ...manifest, assets: [...manifest.assets, ...own] });
+  await publish(await stageCopy(await manifestTarget(target), manifestPath(source)));
 }
 
 async function copyWorkspace(source: string, { projectId, targetPath }: WorkspaceRelocationInput): Promise<string> {
@@ -71,14 +88,20 @@ async function copyWorkspace(source: string, { projectId, targetPath }: Workspac
   if (target === source) return target;
   // A link may lead back into the folder that is being copied.
   if (withinRoot(source, target)) throw new Error(`目标目录不能在源工作区内：${targetPath}`);
-  // The list goes first and whole: by it a copy that was cut off is known again.
-  const list = manifestPath(source);
-  if (manifest) await publish(await stageCopy(await manifestTarget(target), list));
+  if (manifest) await copyList(source, manifest, target);
   // What is still arriving may be gone before it is copied; when it is whole, it goes to the new folder by itself.
+  const list = manifestPath(source);
   const filter = (path: string) => path !== list && !isTemporary(path);
   await cp(source, target, { recursive: true, force: true, verbatimSymlinks: true, filter });
-  await assertComplete(target, projectId);
+  if (manifest) await assertComplete(target, manifest);
   return target;
+}
+
+/** The old folder is gone, with the user's former home perhaps: nothing is left to copy. */
+async function takeWorkspace({ projectId, targetPath }: WorkspaceRelocationInput): Promise<string> {
+  await assertTargetIsFree(targetPath, projectId);
+  await mkdir(targetPath, { recursive: true });
+  return realpath(targetPath);
 }
 
 /**
@@ -91,7 +114,12 @@ export async function relocateProjectWorkspace(
 ): Promise<{ path: string }> {
   assertProjectId(input.projectId);
   if (!isAbsolute(input.targetPath)) throw new Error(`目标目录必须是绝对路径：${input.targetPath}`);
-  return { path: await queues.move(input.sourcePath, (source) => copyWorkspace(source, input)) };
+  try {
+    return { path: await queues.move(input.sourcePath, (source) => copyWorkspace(source, input)) };
+  } catch (error) {
+    if (!(await isMissing(input.sourcePath))) throw error;
+    return { path: await takeWorkspace(input) };
+  }
 }
 
 const read = payloadReader("非法参数");
@@ -105,19 +133,34 @@ export function parseRelocationInput(value: unknown): WorkspaceRelocationInput {
   };
 }
 
-/** Serves the folders of projects, all below one. */
-export function registerProjectWorkspaceIpc(hostDoor: Door, root: string): () => void {
+async function findMoved(home: string, folders: Record<string, string>): Promise<Record<string, string>> {
+  const found = Object.entries(folders).map(
+    async ([id, folder]) => [id, await workspaceNow(home, id, folder)] as const,
+  );
+  return Object.fromEntries((await Promise.all(found)).filter(([id, folder]) => folder !== folders[id]));
+}
+
+/** Serves the folders of projects. Those that it makes lie all below one. */
+export function registerProjectWorkspaceIpc(
+  hostDoor: Door,
+  { home, workspaces }: Pick<AppFolders, "home" | "workspaces">,
+): () => void {
   const door = assetDoor(hostDoor);
   const removers = [
     door.handle(
       WORKSPACE.ensureProjectWorkspace,
       ([projectId, title]) => [read.looseText(projectId), read.looseText(title)],
-      async ([projectId, title]) => ({ ok: true, path: await ensureWorkspaceDir(root, projectId, title) }),
+      async ([projectId, title]) => ({ ok: true, path: await ensureWorkspaceDir(workspaces, projectId, title) }),
     ),
     door.handle(
       WORKSPACE.relocateWorkspace,
       ([input]) => [parseRelocationInput(input)],
       async ([input]) => ({ ok: true, ...(await relocateProjectWorkspace(input)) }),
+    ),
+    door.handle(
+      WORKSPACE.findMovedWorkspaces,
+      ([folders]) => [read.record(folders, read.looseText)],
+      ([folders]) => reply(findMoved(home, folders)),
     ),
   ];
   return () => {

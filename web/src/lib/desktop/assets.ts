@@ -27,6 +27,11 @@ export const WORKSPACE = {
     "project:relocate-workspace",
     1,
   ),
+  /** Takes the folders of projects by their ids, and gives those that are found elsewhere now. */
+  findMovedWorkspaces: ask<[folders: Record<string, string>], AssetReply<Record<string, string>>>(
+    "project:find-moved-workspaces",
+    1,
+  ),
 };
 
 export const PROJECT_ASSETS = {

@@ -22,7 +22,11 @@ export const SECTIONS = {
   agentMemory: AGENT_MEMORY,
   tasks: TASKS,
   providers: PROVIDERS,
-  projectAssets: { ...PROJECT_ASSETS, relocateWorkspace: WORKSPACE.relocateWorkspace },
+  projectAssets: {
+    ...PROJECT_ASSETS,
+    relocateWorkspace: WORKSPACE.relocateWorkspace,
+    findMovedWorkspaces: WORKSPACE.findMovedWorkspaces,
+  },
   libraryAssets: LIBRARY_ASSETS,
   textCopies: TEXT_COPIES,
   sync: SYNC,

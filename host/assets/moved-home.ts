@@ -1,0 +1,36 @@
+import { readdir, stat } from "node:fs/promises";
+import { basename, join, sep } from "node:path";
+import { isMissingError, withinRoot } from "./files.ts";
+import { readManifestAt } from "./manifest.ts";
+
+/** A disk that isn't there now comes back, and its folders with it. */
+const ON_ANOTHER_DISK = /^\/(media|mnt|run\/media|Volumes)\//;
+
+/**
+ * Projects and conversations know folders by whole paths. After the user's home folder was renamed or moved, what lay
+ * below the old one is looked for at the same place below the present one. Elsewhere a folder that is missing stays so.
+ */
+export async function workspaceNow(home: string, projectId: string, recorded: string): Promise<string> {
+  if (withinRoot(home, recorded) || ON_ANOTHER_DISK.test(recorded)) return recorded;
+  const parts = recorded.split(sep);
+  for (let first = 1; first < parts.length; first += 1) {
+    const folder = join(home, ...parts.slice(first));
+    if (await belongsTo(folder, projectId)) return (await isGone(recorded)) ? folder : recorded;
+  }
+  return recorded;
+}
+
+/** A project without files has no list yet, but the program named its folder after it. */
+async function belongsTo(folder: string, projectId: string): Promise<boolean> {
+  try {
+    const manifest = await readManifestAt(folder);
+    if (manifest) return manifest.projectId === projectId;
+    return basename(folder).endsWith(`-${projectId.slice(-8)}`) && (await stat(folder)).isDirectory();
+  } catch {
+    return false;
+  }
+}
+
+/** Also when it was only made again, without anything in it. What can't be read is there. */
+const isGone = (folder: string): Promise<boolean> =>
+  readdir(folder).then((entries) => entries.length === 0, isMissingError);
