@@ -116,6 +116,32 @@ test("a local edit that failed is one still when the user tells it in other word
   close();
 });
 
+test("a local edit is tried again in other words on the picture that was painted, whatever its source shows now", async () => {
+  const { user, host, photo, size, mask, result, close } = await openPhoto("painted");
+  const refuse = () => user.answerNext({ status: 500, body: { error: { message: "refused" } } });
+  await refuse();
+  await generateMaskEdit(host, photo.id, { prompt: "make it red", mask, size });
+  host.setNodes((nodes) =>
+    nodes.map((node) => {
+      const change = node.id === photo.id ? { content: "", storageKey: undefined } : { prompt: "make it blue" };
+      return { ...node, metadata: { ...node.metadata, ...change } };
+    }),
+  );
+  await refuse();
+  await retryNode(host, result().id);
+  await retryNode(host, result().id);
+  const sent = (await user.requests()).map((request) => [
+    ...[partOf(request, "image"), partOf(request, "mask")].map(({ base64 }) => base64),
+    partOf(request, "prompt").value?.slice(-12),
+  ]);
+  const [painted = []] = sent;
+  expect(painted[0]).toBeTruthy();
+  const blue = [...painted.slice(0, 2), "make it blue"];
+  expect(sent).toEqual([[...painted.slice(0, 2), " make it red"], blue, blue]);
+  expect(result().metadata.status).toBe("success");
+  close();
+});
+
 test("another view is titled by its angle, and given up before it has a place it leaves nothing", async () => {
   const { user, host, photo, result, close } = await openPhoto("angle");
   const angle = { horizontalAngle: -30, pitchAngle: 0, cameraDistance: 4.8, wideAngle: true };

@@ -91,6 +91,7 @@ test("an edit is repeated with the pictures it was made from, or says that one i
   const edited = () => host.getNodes()[1];
   const id = edited()?.id ?? "";
   expect(edited()?.metadata.images).toMatchObject([{ status: "error", errorDetails: "busy" }]);
+  host.setConnections(() => []);
 
   await retryNodeGeneration(host, id);
   expect(edited()?.metadata).toMatchObject({ status: "success", content: expect.stringMatching(/^blob:/) });

@@ -284,13 +284,19 @@ test("without its views a 3D model stops the generation before anything is paid"
   expect(canvas.notices).toEqual([expect.stringContaining("3D")]);
 });
 
-test("a node that shows its own pictures keeps one that the user has put there meanwhile", async () => {
-  const useBuiltinPanel = { mode: "image", writeBackToSelf: true } as const;
+test("a node that shows its own pictures stays what it is when it is retried, and keeps what the user puts there", async () => {
+  const useBuiltinPanel = { mode: "image", promptPrefix: "All around: ", writeBackToSelf: true } as const;
   registerNodeTypes([{ type: "globe", title: "", defaultSize: { width: 1, height: 1 }, useBuiltinPanel }], "test");
   const canvas = new TestCanvas();
   canvas.add("globe", "globe", { content: "data:old" });
+  canvas.answers = [new Error("busy")];
   await canvas.generate("globe", "image", "a beach");
-  expect(canvas.node("globe").metadata).toMatchObject({ content: "data:generation-1", prompt: "a beach" });
+  await canvas.retry("globe");
+  expect(canvas.asked.map(({ prompt }) => prompt)).toEqual(Array(2).fill("All around: a beach"));
+  expect(canvas.node("globe")).toMatchObject({
+    type: "globe",
+    metadata: { content: "data:generation-2", prompt: "a beach" },
+  });
 
   let arrive = (_: string) => {};
   canvas.answers = [
@@ -299,7 +305,7 @@ test("a node that shows its own pictures keeps one that the user has put there m
     }),
   ];
   const run = canvas.generate("globe", "image", "a forest");
-  await vi.waitFor(() => expect(canvas.asked).toHaveLength(2));
+  await vi.waitFor(() => expect(canvas.asked).toHaveLength(3));
   canvas.nodes = canvas.nodes.map((node) => ({ ...node, metadata: { ...picture, status: "success" } }));
   arrive("data:late");
   await run;

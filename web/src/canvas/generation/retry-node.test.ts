@@ -17,6 +17,14 @@ const change = (canvas: TestCanvas, id: string, metadata: NodeMetadata) =>
     nodes.map((node) => (node.id === id ? { ...node, metadata: { ...node.metadata, ...metadata } } : node)),
   );
 
+function answerLater() {
+  let answer: (answer: string | Error) => void = () => {};
+  const promise = new Promise<string | Error>((resolve) => {
+    answer = resolve;
+  });
+  return [promise, answer] as const;
+}
+
 test("a failed film is made with its configuration node as it is now, one from elsewhere with its own prompt", async () => {
   const canvas = new TestCanvas();
   canvas.add("words", "text", { content: "at night" });
@@ -64,12 +72,8 @@ test("a retry that fails takes nothing away, and without a prompt there is none"
 test("a text that breaks off is no text", async () => {
   const canvas = new TestCanvas();
   canvas.add("text", "text", { prompt: "a story", status: "error" });
-  let breakOff: (error: Error) => void = () => {};
-  canvas.answers = [
-    new Promise((_, reject) => {
-      breakOff = reject;
-    }),
-  ];
+  const [answer, breakOff] = answerLater();
+  canvas.answers = [answer];
   const retry = canvas.retry("text");
   await vi.waitFor(() => expect(canvas.node("text").metadata.content).toBe("half a"));
   breakOff(new Error("busy"));
@@ -80,12 +84,8 @@ test("a text that breaks off is no text", async () => {
 test("what is written for the next one while a sound is made again stays", async () => {
   const canvas = new TestCanvas();
   canvas.add("sound", "audio", { prompt: "rain", audioVoice: "alloy", status: "error" });
-  let answer: (sound: string) => void = () => {};
-  canvas.answers = [
-    new Promise((resolve) => {
-      answer = resolve;
-    }),
-  ];
+  const [sound, answer] = answerLater();
+  canvas.answers = [sound];
   const retry = canvas.retry("sound");
   await vi.waitFor(() => expect(canvas.asked).toHaveLength(1));
   change(canvas, "sound", { prompt: "wind" });
@@ -179,4 +179,72 @@ test("a film that is made again without one of its pictures still means the othe
   canvas.connections = canvas.connections.slice(1);
   await canvas.retry("film");
   expect(canvas.tasks.map((task) => task.prompt)).toEqual(["Image 2 at night", "Image 1 at night"]);
+});
+
+test("a refused picture is asked for with what its panel shows by now", async () => {
+  const canvas = new TestCanvas();
+  for (const id of ["face", "sea"]) canvas.add(id, "image", { content: `data:${id}` });
+  canvas.add("words", "text", { content: "at night" });
+  const typed = "Image 2 like @[asset:logo]";
+  canvas.add("picture", "image", { mentions: { text: typed, nodes: { "Image 1": "face", "Image 2": "sea" } } });
+  canvas.connect("face>picture", "sea>picture", "words>picture");
+  canvas.answers = [new Error("no faces"), new Error("too dark")];
+  await canvas.generate("picture", "image", typed);
+  canvas.connections = canvas.connections.slice(1);
+  await canvas.retry("picture");
+  change(canvas, "words", { content: "at noon" });
+  await canvas.retry("picture");
+  expect(canvas.asked.map(({ prompt, pictures }) => [prompt, pictures])).toEqual([
+    ["Image 2 like Image 3\n\nat night", ["data:face", "data:sea", "data:logo"]],
+    ["Image 1 like Image 2\n\nat night", ["data:sea", "data:logo"]],
+    ["Image 1 like Image 2\n\nat noon", ["data:sea", "data:logo"]],
+  ]);
+  expect(canvas.node("picture").metadata).toMatchObject({ status: "success", generationType: "edit" });
+});
+
+test("new words for a refused picture of a stack name its references, and not the picture that is there", async () => {
+  const canvas = new TestCanvas();
+  canvas.add("fox", "image", { content: "data:fox" });
+  canvas.add("stack", "image", { count: 2 });
+  canvas.connect("fox>stack");
+  canvas.answers = ["data:1", new Error("refused")];
+  await canvas.generate("stack", "image", "Image 1 asleep");
+  const text = "Image 2 awake";
+  change(canvas, "stack", {
+    composerContent: text,
+    mentions: { text, nodes: { "Image 1": "stack", "Image 2": "fox" } },
+  });
+  await canvas.retry("stack", canvas.node("stack").metadata.images?.[1]?.id);
+  expect(canvas.asked.at(-1)).toMatchObject({ prompt: "Image 1 awake", pictures: ["data:fox"] });
+});
+
+test("what is being made anew isn't ordered once more, but a refused picture is while others are awaited", async () => {
+  const canvas = new TestCanvas();
+  canvas.add("stack", "image", { count: 2 });
+  canvas.add("config", "config", { generationMode: "image", prompt: "a cat" });
+  canvas.answers = Array(3).fill(new Error("busy"));
+  await canvas.generate("stack", "image", "a cat");
+  await canvas.generate("config", "image", "a cat");
+  const old = canvas.node("stack").metadata.images?.[0]?.id;
+
+  const [first, refuse] = answerLater();
+  const [others, answer] = answerLater();
+  canvas.answers = [first, others, others];
+  const runs = [canvas.generate("stack", "image", "a cat"), canvas.generate("config", "image", "a cat")];
+  const retries = () => Promise.all([canvas.retry("stack"), canvas.retry("stack", old), canvas.retry("config")]);
+  await retries();
+  await vi.waitFor(() => expect(canvas.asked).toHaveLength(6));
+  await retries();
+  expect(canvas.asked).toHaveLength(6);
+
+  refuse(new Error("busy"));
+  const refused = () => canvas.node("stack").metadata.images?.find(({ status }) => status === "error")?.id;
+  await vi.waitFor(() => expect(refused()).toBeDefined());
+  await canvas.retry("stack", refused());
+  answer("data:late");
+  await Promise.all(runs);
+  expect(canvas.node("stack").metadata.images?.map(({ content }) => content)).toEqual([
+    "data:generation-7",
+    "data:late",
+  ]);
 });

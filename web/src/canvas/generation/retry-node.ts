@@ -16,7 +16,7 @@ import { maskPrompt, planExecution } from "./generate-node.ts";
 import { makeFilm, makePicture, makeSound } from "./make-media.ts";
 import { withPresentLabels } from "./mention-references.ts";
 import { drawModels, referencedModels } from "./model-views.ts";
-import { composeNodeRequest, needsStrictReferences } from "./node-request.ts";
+import { composeNodeRequest } from "./node-request.ts";
 import { type Payload, preparePayload } from "./payload.ts";
 import { lacksPlanModels, waitForPlanModels } from "./plan-models.ts";
 import { promptOf, promptToRetry } from "./prompt-text.ts";
@@ -26,7 +26,7 @@ import { filmRecord } from "./results/films.ts";
 import { runLongTasks } from "./results/long-tasks.ts";
 import { isFilled } from "./results/settle.ts";
 import { soundRecord } from "./results/sounds.ts";
-import { errorText, findNode, type Run, type RunOptions, updateNode } from "./run.ts";
+import { errorText, findNode, isBegun, type Run, type RunOptions, updateNode } from "./run.ts";
 import { generationServices } from "./services.ts";
 import { storedEditReferences } from "./stored-references.ts";
 import { writeText } from "./write-text.ts";
@@ -40,6 +40,8 @@ interface Retry extends Run {
   isWholeNode: boolean;
   /** The prompt as it stands now. Without one, the picture is made as the node remembers it. */
   wording: string | undefined;
+  /** It is made of what the node remembers, and not of what is connected now. */
+  keepsReferences: boolean;
 }
 
 const modeOf = ({ type }: CanvasNode): GenerationMode =>
@@ -53,49 +55,59 @@ function configurationOf(host: CanvasHost, nodeId: string): CanvasNode | undefin
     .find(({ id, type }) => type === "config" && sources.some(({ fromNodeId }) => fromNodeId === id));
 }
 
-/** What the panel of a picture says now, when it was changed since the picture was asked for: a refused one needs it. */
-function rewordedPrompt(host: CanvasHost, { id, metadata }: CanvasNode): string | undefined {
-  const { content, composerContent, prompt, typedPrompt } = metadata;
+const isRecorded = (node: CanvasNode): boolean =>
+  modeOf(node) === "image" && node.metadata.generationType !== undefined;
+
+/** Made from another node, or as a local edit: its panel doesn't show all that it was made of. */
+const isFromElsewhere = (node: CanvasNode): boolean =>
+  isRecorded(node) && (!node.metadata.typedPrompt || node.metadata.mask !== undefined);
+
+/** What the panel of a recorded picture says, where that is to go out: a refused one needs other words or references. */
+function panelPrompt(host: CanvasHost, node: CanvasNode): string | undefined {
+  const { content, composerContent, prompt, typedPrompt } = node.metadata;
   if (!content) {
-    if (typedPrompt && typedPrompt.sent !== prompt) return prompt;
-    return typedPrompt && !metadata.mask ? typedPrompt.text : undefined;
+    if (!isFromElsewhere(node)) return promptToRetry(node);
+    return typedPrompt && typedPrompt.sent !== prompt ? prompt : undefined;
   }
   if (!composerContent?.trim()) return undefined;
   // It told how to change a picture of the stack, and was sent for that.
   const wasSent = host
     .getConnections()
     .some(
-      (line) => line.fromNodeId === id && findNode(host, line.toNodeId)?.metadata.prompt?.includes(composerContent),
+      (line) =>
+        line.fromNodeId === node.id && findNode(host, line.toNodeId)?.metadata.prompt?.includes(composerContent),
     );
   return wasSent ? undefined : composerContent;
 }
 
 function wordingOf(host: CanvasHost, node: CanvasNode, source: CanvasNode): string | undefined {
   if (source !== node) return promptOf(source.metadata) || node.metadata.prompt || "";
-  const isRecorded = modeOf(node) === "image" && node.metadata.generationType !== undefined;
-  return isRecorded ? rewordedPrompt(host, node) : promptToRetry(node);
+  return isRecorded(node) ? panelPrompt(host, node) : promptToRetry(node);
 }
 
+/** Pictures that a node holds already aren't what another one for it is made of. */
+const emptied = (node: CanvasNode): CanvasNode => ({
+  ...node,
+  metadata: { ...node.metadata, content: undefined, images: undefined, storageKey: undefined, assetRef: undefined },
+});
+
 async function findContext(retry: Retry): Promise<GenerationRequestContext | undefined> {
-  const { host, services, node, source, mode, config, wording } = retry;
+  const { host, services, node, source, mode, config, wording, keepsReferences } = retry;
   const { resolveAsset } = services;
-  if (wording !== undefined) await drawModels(host, referencedModels(host, [source.id]));
-  const [nodes, connections] = [host.getNodes(), host.getConnections()];
-  if (wording === undefined) {
-    const sourceImages = await storedEditReferences(node.metadata);
-    // Library pictures that the prompt speaks of by now are added, what is connected is among the references already.
-    return (
-      sourceImages &&
-      composeReferenceContext(node.id, nodes, [], node.metadata.prompt ?? "", { sourceImages, resolveAsset })
-    );
+  if (!keepsReferences) await drawModels(host, referencedModels(host, [source.id]));
+  const asked = emptied(source);
+  const nodes = host.getNodes().map((one) => (one.id === source.id ? asked : one));
+  const connections = host.getConnections();
+  const prompt =
+    wording === undefined
+      ? (node.metadata.prompt ?? "")
+      : withPresentLabels(wording, { node: asked, mode, config, nodes, connections });
+  if (!keepsReferences) {
+    return composeNodeRequest({ nodeId: source.id, mode, prompt, config, nodes, connections, resolveAsset });
   }
-  if (mode === "image") {
-    // Pictures that the node holds already aren't what this one is made of.
-    const strictReferences = needsStrictReferences(config, mode);
-    return composeReferenceContext(source.id, nodes, connections, wording, { strictReferences, mode, resolveAsset });
-  }
-  const prompt = withPresentLabels(wording, { node: source, mode, config, nodes, connections });
-  return composeNodeRequest({ nodeId: source.id, mode, prompt, config, nodes, connections, resolveAsset });
+  const sourceImages = await storedEditReferences(node.metadata);
+  // Library pictures that the prompt speaks of by now are added, what is connected is among the references already.
+  return sourceImages && composeReferenceContext(node.id, nodes, [], prompt, { sourceImages, resolveAsset });
 }
 
 function fail({ host, node, itemId }: Retry, text: string): void {
@@ -127,7 +139,7 @@ const optionsOf = ({ source }: Retry) => source.metadata.providerOptions;
 
 /** What the node remembers of how it is made now. */
 function recordOf(retry: Retry, payload: Payload): NodeMetadata {
-  const { mode, config, node, source, wording } = retry;
+  const { mode, config, node, source, wording, keepsReferences } = retry;
   const { prompt, context } = payload;
   const providerOptions = optionsOf(retry);
   const typedPrompt = source === node && wording !== undefined ? { text: wording, sent: prompt } : undefined;
@@ -136,9 +148,9 @@ function recordOf(retry: Retry, payload: Payload): NodeMetadata {
       // The others of the stack were made as the node remembers it.
       if (wording === undefined || node.metadata.content) return {};
       const type = context.referenceImages.length > 0 ? "edit" : "generation";
-      const { count, mask } = node.metadata;
+      const { count, mask, references } = node.metadata;
       const made = buildGenerationMetadata(type, config, Number(count) || 1, context.referenceImages);
-      return { ...made, mask, prompt, typedPrompt, providerOptions };
+      return { ...made, ...(keepsReferences && { references }), mask, prompt, typedPrompt, providerOptions };
     }
     case "video":
       return { ...filmRecord(retry, payload), typedPrompt, providerOptions };
@@ -220,6 +232,16 @@ export async function isRecovered(
 }
 
 /**
+ * Whether a run that has begun makes the place anew, just after "Generate": what is made for it now would have none. A
+ * run that has its pictures on the canvas leaves alone those that were refused.
+ */
+function isTakenOver(host: CanvasHost, { id, metadata }: CanvasNode, itemId: string | undefined): boolean {
+  const { content, status, images = [] } = metadata;
+  if (content || !isBegun(host, id)) return false;
+  return status !== "loading" || images.find((item) => item.id === itemId)?.status !== "error";
+}
+
+/**
  * Makes a failed node, or one of its pictures, once more in its place. A result that waits at its service is fetched
  * instead of being paid again. Nothing that the node held before is lost when this fails too.
  */
@@ -240,6 +262,7 @@ export async function retryNodeGeneration(
   // A local edit belongs to the picture that it changes.
   const source = (!mask && configurationOf(host, nodeId)) || node;
   const wording = wordingOf(host, node, source);
+  const keepsReferences = wording === undefined || (source === node && isFromElsewhere(node));
   const settings = resolveNodeGenerationConfig(host.config(), source, mode);
   const config = { ...settings, count: "1" };
   const plan = planExecution(host, config, { capability: mode, phase: "retry", source });
@@ -248,9 +271,8 @@ export async function retryNodeGeneration(
   const item = mode === "image" ? (itemId ?? primaryImageId ?? images?.[0]?.id) : undefined;
   // Each picture is retried by itself: one doesn't replace the other.
   const place = item ?? nodeId;
-  // Pressed twice, or just after "Generate", it would order another one, and hide the first.
-  const begun = new Set(host.aborts.entries().map(({ targetNodeId }) => targetNodeId));
-  if (begun.has(place) || (!node.metadata.content && node.metadata.status !== "loading" && begun.has(nodeId))) return;
+  // Pressed twice, it would order another one, and hide the first.
+  if (isBegun(host, place) || isTakenOver(host, node, item)) return;
   const controller = host.aborts.register(place, nodeId);
   const retry: Retry = {
     host,
@@ -263,6 +285,7 @@ export async function retryNodeGeneration(
     controller,
     onStarted,
     wording,
+    keepsReferences,
     itemId: item,
     isWholeNode: itemId === undefined,
     prompt: "",

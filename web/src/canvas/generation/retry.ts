@@ -1,9 +1,10 @@
+import { writesBackToSelf } from "../../project/model/node-registry.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
 import { generateFromNode } from "./generate-node.ts";
-import { promptOf, promptToRetry } from "./prompt-text.ts";
+import { generationModeOf, promptOf, promptToRetry } from "./prompt-text.ts";
 import { isRecovered, retryNodeGeneration } from "./retry-node.ts";
-import { findNode, type RunOptions } from "./run.ts";
+import { findNode, isBegun, type RunOptions } from "./run.ts";
 import { generationServices } from "./services.ts";
 
 /** Goes on with the failed tasks that a configuration node tells of, where they have left something to go on with. */
@@ -22,10 +23,13 @@ async function isResultRecovered(
   return recovered.includes(true);
 }
 
-/**
- * Makes a failed node, or one of its pictures, once more. A text node with several texts starts anew, unless a piece
- * of one is there: that would be revised.
- */
+/** A node that shows its own pictures, or has several texts. A piece of one that is there would be revised. */
+function startsAnew({ type, metadata }: CanvasNode, itemId: string | undefined): boolean {
+  const { texts = [], content } = metadata;
+  return writesBackToSelf(type) || (!itemId && type === "text" && texts.length > 1 && !content);
+}
+
+/** Makes a failed node, or one of its pictures, once more. */
 export async function retryNode(
   host: CanvasHost,
   nodeId: string,
@@ -34,12 +38,13 @@ export async function retryNode(
 ): Promise<void> {
   const node = findNode(host, nodeId);
   if (!node) return;
-  const { texts = [], content, generationMode = "image" } = node.metadata;
+  const { generationMode = "image" } = node.metadata;
   if (node.type === "config") {
-    if (await isResultRecovered(host, node, options?.services)) return;
+    if ((await isResultRecovered(host, node, options?.services)) || isBegun(host, nodeId)) return;
     // It runs again as it is now: made anew in its place, it would be gone with all its settings.
     await generateFromNode(host, nodeId, generationMode, promptOf(node.metadata), options);
-  } else if (!itemId && node.type === "text" && texts.length > 1 && !content) {
-    await generateFromNode(host, nodeId, "text", promptToRetry(node), options);
+  } else if (startsAnew(node, itemId)) {
+    if (isBegun(host, nodeId)) return;
+    await generateFromNode(host, nodeId, generationModeOf(node.type), promptToRetry(node), options);
   } else await retryNodeGeneration(host, nodeId, itemId, options);
 }

@@ -50,6 +50,10 @@ export interface Run extends Pick<RunOptions, "onPlaced" | "onStarted" | "title"
 export const findNode = (host: CanvasHost, nodeId: string): CanvasNode | undefined =>
   host.getNodes().find(({ id }) => id === nodeId);
 
+/** Whether something is being made for the node, or for the picture of that id. */
+export const isBegun = (host: CanvasHost, id: string): boolean =>
+  host.aborts.entries().some(({ targetNodeId }) => targetNodeId === id);
+
 export const updateNode = (host: CanvasHost, nodeId: string, update: (node: CanvasNode) => CanvasNode): void =>
   host.setNodes((nodes) => nodes.map((node) => (node.id === nodeId ? update(node) : node)));
 
