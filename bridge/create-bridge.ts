@@ -23,13 +23,14 @@ const CHECKS: { [Name in keyof typeof SECTIONS]?: Checks<(typeof SECTIONS)[Name]
 /** The object `window.lumavane`. It keeps nothing of the program: each method is one message to the host. */
 export function createBridge(transport: BridgeTransport): LumavaneBridge {
   const { account, managedModels, ...sections } = createSections(transport);
-  const { platform, runtimeConfig } = transport.environment;
+  const { platform, runtimeConfig, keptSettings } = transport.environment;
   return {
     ...sections,
     ...(runtimeConfig.LUMAVANE_CLOUD_URL ? { account } : {}),
     ...(runtimeConfig.LUMAVANE_GATEWAY_URL ? { managedModels } : {}),
     agent: createAgentBridge(transport, sections.agent),
     agentMemory: createAgentMemoryBridge(sections.agentMemory),
+    ...(keptSettings !== undefined && { keptSettings }),
     platform,
   };
 }

@@ -75,7 +75,7 @@ export function createHostWindows(options: HostWindowsOptions) {
     });
   }
 
-  function createWindow(): ShellWindow {
+  function createWindow(keptSettings?: string): ShellWindow {
     closing.resetForNewWindow();
     const window = shell.createWindow({
       width: 1440,
@@ -84,6 +84,7 @@ export function createHostWindows(options: HostWindowsOptions) {
       minHeight: 600,
       backgroundColor: "#181715",
       hiddenTitleBar: options.platform === "darwin",
+      keptSettings,
     });
     mainWindow = window;
     registerTaskWindow(window);

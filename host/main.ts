@@ -49,7 +49,7 @@ export async function startHost(shell: Shell, system: HostProcess, home = homedi
 
     const account = await rooms.open(startCloud(host));
     const { managedAccess: managed } = await rooms.open(startManagedModels(host, account.client));
-    await rooms.open(startTextCopies(host));
+    const copies = await rooms.open(startTextCopies(host));
     const { library, projectFiles } = await rooms.open(startAssets(host));
     const { skills } = await rooms.open(startSkills(host));
     // The agent starts after what it works with, and lends them these.
@@ -85,9 +85,9 @@ export async function startHost(shell: Shell, system: HostProcess, home = homedi
       ([count], sender) => windows.taskCounts.setActiveCount(sender.id, count),
     );
     // Last: every channel answers before the page can ask.
-    windows.createWindow();
+    windows.createWindow(copies.settings());
     shell.onActivate(() => {
-      if (shell.windowCount() === 0) windows.createWindow();
+      if (shell.windowCount() === 0) windows.createWindow(copies.settings());
     });
   } catch (failure) {
     console.error("[host] start failed:", failure);

@@ -23,4 +23,6 @@ export interface BridgeEnvironment {
   platform: string;
   /** The same settings as in the page's `runtime-config.js`. */
   runtimeConfig: Record<string, string>;
+  /** The host's copy of the page's settings, when there is one. */
+  keptSettings?: string;
 }

@@ -24,7 +24,10 @@ export interface WindowContext {
   look: LookMemory;
   /** What a window waits for may be a question that lies behind it. */
   showQuestions(): void;
-  scripts(addresses: { address: string; witness: string }): { source: string; worldName?: string }[];
+  scripts(
+    addresses: { address: string; witness: string },
+    keptSettings: string | undefined,
+  ): { source: string; worldName?: string }[];
 }
 
 interface WindowOpen {
@@ -112,7 +115,7 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
       context.showQuestions,
       link.received,
     );
-    const scripts = context.scripts({ address: admission.address, witness: witness.address });
+    const scripts = context.scripts({ address: admission.address, witness: witness.address }, options.keptSettings);
     await Promise.all([
       session.send("Page.enable"),
       session.send("Inspector.enable"),

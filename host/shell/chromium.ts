@@ -89,8 +89,11 @@ export async function createChromiumShell(): Promise<Shell> {
       ownOrigin,
       pageOrigin,
       runtimeConfig: runtimeConfigScript(runtimeConfig),
-      scripts: (addresses) =>
-        wrapPageScripts({ bridge, relay, courier }, { origin: pageOrigin, ...addresses, environment }),
+      scripts: (addresses, keptSettings) =>
+        wrapPageScripts(
+          { bridge, relay, courier },
+          { origin: pageOrigin, ...addresses, environment: { ...environment, keptSettings } },
+        ),
     };
   }
 

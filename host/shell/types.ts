@@ -54,6 +54,8 @@ export interface WindowOptions {
   backgroundColor: string;
   /** The system draws no title bar; the page draws its own drag strip. */
   hiddenTitleBar?: boolean;
+  /** The page has them before any of its code runs. */
+  keptSettings?: string;
 }
 
 export interface MessageBoxOptions {

@@ -8,6 +8,8 @@ import type { HostContext } from "../context.ts";
 
 const NAME = /^[a-z][a-z-]*$/;
 const READS = 3;
+/** What each page gets before it starts: it reads them at once, and must not wait. */
+const SETTINGS = "settings";
 
 function nameOf(value: unknown): string {
   if (typeof value !== "string" || !NAME.test(value)) throw new Error("invalid_text_copy");
@@ -19,8 +21,13 @@ function bytesOf(value: unknown): Uint8Array {
   return value;
 }
 
+interface KeptTexts {
+  settings(): string | undefined;
+  stop(): Promise<void>;
+}
+
 /** Keeps the copies in the data folder, a file each. Some hold the user's keys: nobody else may read them. */
-export async function startTextCopies({ shell, door }: HostContext): Promise<{ stop(): Promise<void> }> {
+export async function startTextCopies({ shell, door }: HostContext): Promise<KeptTexts> {
   const folder = join(shell.userDataDir, "copies");
   const place = (name: string) => join(folder, `${name}.json`);
   const queues = new SerialQueues();
@@ -30,6 +37,7 @@ export async function startTextCopies({ shell, door }: HostContext): Promise<{ s
     const write = queues.run(name, async () => {
       await mkdir(folder, { recursive: true, mode: 0o700 });
       await publish(await stageContent(place(name), bytes, 0o600));
+      if (name === SETTINGS) settings = bytes;
     });
     const settled = write.catch(() => {}).then(() => void writes.delete(settled));
     writes.add(settled);
@@ -52,6 +60,7 @@ export async function startTextCopies({ shell, door }: HostContext): Promise<{ s
     return null;
   }
 
+  let settings = await read(SETTINGS).catch((error) => void console.error("[copies]", error));
   removeLeftovers(folder).catch((error) => {
     if (!isMissingError(error)) console.error("[copies]", error);
   });
@@ -68,6 +77,7 @@ export async function startTextCopies({ shell, door }: HostContext): Promise<{ s
     ),
   ];
   return {
+    settings: () => (settings ? Buffer.from(settings).toString() : undefined),
     async stop() {
       for (const remove of removers) remove();
       // The last ones came as the page closed.

@@ -28,6 +28,8 @@ export interface LumavaneBridge extends Omit<Sections, "account" | "managedModel
   managedModels?: Sections["managedModels"];
   agent: AgentBridge;
   agentMemory: AgentMemoryBridge;
+  /** The host's copy of the settings, as it was when the window opened. */
+  keptSettings?: string;
   /** "darwin" on macOS. */
   platform: string;
 }

@@ -1,5 +1,6 @@
 import type { PersistStorage, StorageValue } from "zustand/middleware";
 import type { KeyValueStore } from "./database.ts";
+import { settings } from "./settings.ts";
 
 /** Where a text that could not be read is kept, so that nothing is lost when the store writes again. */
 export const unreadableKey = (key: string): string => `${key}:unreadable`;
@@ -19,7 +20,7 @@ function parseEnvelope<S>(text: string): StorageValue<S> {
 }
 
 /**
- * A persisted store over the page's local storage. After a failed read nothing is written, so that an empty
+ * A persisted store over the page's settings. After a failed read nothing is written, so that an empty
  * state never replaces a full one; a text that can't be read is kept under a second key first.
  */
 export function guardedLocalStorage<S>(options: GuardOptions<S> = {}): PersistStorage<S, void> {
@@ -29,7 +30,7 @@ export function guardedLocalStorage<S>(options: GuardOptions<S> = {}): PersistSt
     getItem(name) {
       let text: string | null;
       try {
-        text = localStorage.getItem(name);
+        text = settings.getItem(name);
         blocked.delete(name);
       } catch (error) {
         blocked.add(name);
@@ -53,12 +54,12 @@ export function guardedLocalStorage<S>(options: GuardOptions<S> = {}): PersistSt
     setItem(name, value) {
       if (blocked.has(name)) return;
       try {
-        localStorage.setItem(name, JSON.stringify(value));
+        settings.setItem(name, JSON.stringify(value));
       } catch (error) {
         onError(name, error);
       }
     },
-    removeItem: (name) => localStorage.removeItem(name),
+    removeItem: (name) => settings.removeItem(name),
   };
 }
 

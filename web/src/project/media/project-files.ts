@@ -1,4 +1,5 @@
 import type { AssetReadResult, ProjectAssetChange, ProjectAssetRecord } from "../../lib/assets/records.ts";
+import { settings } from "../../lib/storage/settings.ts";
 import type { AssetRef, ProjectFileAssetRef } from "../../types/media.ts";
 import { useProjectStore } from "../store/project-store.ts";
 import { FileUrlCache, fileBlob } from "./file-url-cache.ts";
@@ -28,7 +29,7 @@ export const recordedWorkspace = (projectId: string): string | undefined =>
 const LEFT_FOLDERS_KEY = "lumavane:left_folders";
 function leftFolders(): Record<string, string | undefined> {
   try {
-    return JSON.parse(localStorage.getItem(LEFT_FOLDERS_KEY) ?? "{}");
+    return JSON.parse(settings.getItem(LEFT_FOLDERS_KEY) ?? "{}");
   } catch {
     return {};
   }
@@ -40,7 +41,7 @@ useProjectStore.subscribe(({ projects }, before) => {
   if (left.length === 0) return;
   const folders = { ...leftFolders(), ...Object.fromEntries(left.map((one) => [one.id, one.workspacePath])) };
   try {
-    localStorage.setItem(LEFT_FOLDERS_KEY, JSON.stringify(folders));
+    settings.setItem(LEFT_FOLDERS_KEY, JSON.stringify(folders));
   } catch (error) {
     console.error("[storage]", LEFT_FOLDERS_KEY, error);
   }

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from "react";
+import { settings } from "../../lib/storage/settings.ts";
 import { type Dictionary, zhCN } from "./zh-CN/index.ts";
 
 type Leaves<T> = {
@@ -15,7 +16,7 @@ const dictionaries: Partial<Record<Language, object>> = { "zh-CN": zhCN };
 const listeners = new Set<() => void>();
 
 const isLanguage = (value: unknown): value is Language => value === "zh-CN" || value === "en-US";
-const readStored = () => globalThis.localStorage?.getItem(LOCALE_STORAGE_KEY) ?? FALLBACK;
+const readStored = () => settings.getItem(LOCALE_STORAGE_KEY) ?? FALLBACK;
 let current: Language = (() => {
   const stored = readStored();
   return isLanguage(stored) ? stored : FALLBACK;
@@ -61,7 +62,7 @@ export const translate: (key: MessageKey, params?: MessageParams) => string = tr
 export const currentLanguage = () => current;
 
 export function setUiLanguage(language: Language): void {
-  localStorage.setItem(LOCALE_STORAGE_KEY, language);
+  settings.setItem(LOCALE_STORAGE_KEY, language);
   const speak = () => {
     current = language;
     tell();

@@ -1,3 +1,5 @@
+import { type Settings, settings } from "../../../lib/storage/settings.ts";
+
 export const QUICK_TOOLS_STORAGE_KEY = "canvas-image-quick-tools-v7";
 
 /** Stand ahead of the quick tools and take part in the same choice. */
@@ -41,7 +43,7 @@ export function readQuickToolsSetting(value: unknown): QuickToolsSetting {
   };
 }
 
-export function loadQuickToolsSetting(storage: Storage = localStorage): QuickToolsSetting {
+export function loadQuickToolsSetting(storage: Omit<Settings, "kept"> = settings): QuickToolsSetting {
   const text = storage.getItem(QUICK_TOOLS_STORAGE_KEY);
   if (text === null) return DEFAULT;
   try {
@@ -52,5 +54,7 @@ export function loadQuickToolsSetting(storage: Storage = localStorage): QuickToo
   }
 }
 
-export const saveQuickToolsSetting = ({ ids, showLabels }: QuickToolsSetting, storage: Storage = localStorage): void =>
-  storage.setItem(QUICK_TOOLS_STORAGE_KEY, JSON.stringify({ ids, showLabels }));
+export const saveQuickToolsSetting = (
+  { ids, showLabels }: QuickToolsSetting,
+  storage: Omit<Settings, "kept"> = settings,
+): void => storage.setItem(QUICK_TOOLS_STORAGE_KEY, JSON.stringify({ ids, showLabels }));
