@@ -57,11 +57,12 @@ const workspaceOf = async (name: string) => {
 };
 const sessionFolder = () => join(program.home, ".lumavane", "agent-sessions");
 const sessionFiles = async () =>
-  (await readdir(sessionFolder(), { recursive: true }))
+  (await readdir(sessionFolder(), { recursive: true }).catch(() => []))
     .filter((name) => name.endsWith(".jsonl"))
     .map((name) => join(sessionFolder(), name));
 
 test("the first answer arrives, names its canvas, and is there again after a restart", async () => {
+  const before = await sessionFiles();
   const other = await newCanvas();
   await user.openSidebar();
   await button("New canvas").click();
@@ -73,7 +74,7 @@ test("the first answer arrives, names its canvas, and is there again after a res
   await said("A lantern").waitFor();
   await said("A lantern on the ridge.").waitFor();
   await idle();
-  const [file = "", ...more] = await sessionFiles();
+  const [file = "", ...more] = (await sessionFiles()).filter((name) => !before.includes(name));
   expect(more).toEqual([]);
   expect((await stat(file)).mode & 0o777).toBe(0o600);
   expect((await readFile(file, "utf8")).split("\n")[0]).toContain('"version":3');

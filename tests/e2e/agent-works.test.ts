@@ -1,6 +1,6 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, onTestFinished, test } from "vitest";
 import type { RemoteMediaTask } from "../../web/src/types/remote-task.ts";
 import type { ScriptRecord } from "../../web/src/types/script.ts";
 import type { FormPart } from "../stand-ins/contract.ts";
@@ -17,13 +17,11 @@ import {
   startProgram,
 } from "../support/running-program.ts";
 
-startProgram({
-  env: () => ({ "SERVICE_fal-catalog": "http://127.0.0.1:9" }),
-  prepare: () =>
-    openWith(
-      ownProvider("mine", { "gpt-image-2": "image", "gpt-5.5": "text", "sora-2": "video", "gpt-4o-mini-tts": "audio" }),
-    ),
-});
+const prepare = () =>
+  openWith(
+    ownProvider("mine", { "gpt-image-2": "image", "gpt-5.5": "text", "sora-2": "video", "gpt-4o-mini-tts": "audio" }),
+  );
+startProgram({ env: () => ({ "SERVICE_fal-catalog": "http://127.0.0.1:9" }), prepare });
 const asked = (key: string) => standIns.requests.filter((request) => request.key === key);
 
 const AGENT = {
@@ -362,6 +360,7 @@ test("a script gets its characters, shots and key frames, each of them once", as
 });
 
 test("a node gets the model that suits it, and no options that its model doesn't know", async () => {
+  onTestFinished(prepare);
   await page.evaluate(() => {
     const key = "lumavane:ai_config_store";
     const stored = JSON.parse(localStorage.getItem(key) ?? "");
