@@ -81,12 +81,13 @@ async function workOf(session: CDPSession, whole: CDPSession) {
   };
 }
 
+/** Null when nothing moved by it. */
 async function measure(
   { page, session }: OpenBoard,
   whole: CDPSession,
   engine: Engine,
   gesture: Gesture,
-): Promise<Run> {
+): Promise<Run | null> {
   const grip = await page.evaluate(() => window.bench?.grip() ?? ([0, 0] as const));
   const mouse = mouseOf(session, [grip[0] ?? 0, grip[1] ?? 0]);
   if (gesture.press) {
@@ -114,7 +115,7 @@ async function measure(
     () => [window.frames, window.bench?.mounted() ?? ([0, 0] as const)] as const,
   );
   if (gesture.press) await page.mouse.up();
-  if ((await middle) === before) throw new Error(`${engine}: nothing moved`);
+  if ((await middle) === before) return null;
   const sorted = frames.toSorted((a, b) => a - b);
   const quantile = (q: number) => sorted[Math.min(sorted.length - 1, Math.floor(sorted.length * q))] ?? 0;
   return {
@@ -148,7 +149,13 @@ async function measureBoard(browser: Browser, site: string, engine: Engine, coun
   for (const [name, gesture] of gestures) {
     if (gesture.select) await board.page.evaluate((n) => window.bench?.select(n), gesture.select);
     const results: Run[] = [];
-    for (let run = 0; run < runs; run++) results.push(await measure(board, whole, engine, gesture));
+    const once = () => measure(board, whole, engine, gesture);
+    for (let run = 0; run < runs; run++) {
+      // An input may fall between two frames and be lost; a gesture that moves nothing twice is broken.
+      const result = (await once()) ?? (await once());
+      if (!result) throw new Error(`${engine}: nothing moved by ${name}`);
+      results.push(result);
+    }
     const value = (column: keyof Run) => middleOf(results.map((result) => result[column]));
     print([
       name,
