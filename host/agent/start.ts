@@ -31,7 +31,7 @@ export async function startAgent(
   /** Ends what runs on a provider's models, before the user signs out of it. */
   abortProvider(provider: string): Promise<void>;
 }> {
-  const { agentSessions, data } = host.folders;
+  const { agentSessions, data, home } = host.folders;
   await createSessionFolder(host, agentSessions);
   const send = pushTo(host.windows.recipients, AGENT.onSessionEvent);
   const approvals = createApprovalBroker({
@@ -51,6 +51,7 @@ export async function startAgent(
     sessionFolder: agentSessions,
     migrationMarker: join(agentSessions, "legacy-local-storage-v1.json"),
     agentFolder,
+    home,
     resolveModel: models.resolve,
     createRuntime: createRuntimeFactory({
       models,

@@ -22,6 +22,7 @@ import type {
 } from "#lib/desktop/agent.ts";
 import type { WaitStatusSource } from "./extensions/wait-for-nodes.ts";
 import type { SignedInModels } from "./models/resolve.ts";
+import type { Workspace } from "./sessions/working-folder.ts";
 
 export type AgentModel = Model<Api>;
 export type SendEnvelope = (envelope: AgentSessionEnvelope) => void;
@@ -56,6 +57,10 @@ export interface SessionRuntimeState {
 /** A session that is open for its callers. Its runtime comes with the first need: loading one holds the whole host. */
 export interface SessionRuntimeItem {
   readonly state: SessionRuntimeState;
+  /** The folder that it was begun in. Where that is now, its state tells from the first prompt on. */
+  workspace?: Workspace;
+  /** Where it works without one: in that of the conversations a command could cost them all. */
+  readonly ownFolder: string;
   file: string;
   title: string;
   createdAt: number;

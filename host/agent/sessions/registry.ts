@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { toSessionEntry } from "#lib/agent/entries.ts";
 import { DEFAULT_AGENT_APPROVAL_MODE, isUnfinished } from "#lib/agent/session.ts";
 import type {
@@ -9,15 +10,16 @@ import type {
   LegacyImportReply,
   Outcome,
 } from "#lib/desktop/agent.ts";
+import { raceAbort } from "#lib/race-abort.ts";
 import { messageOf } from "../../channels.ts";
 import type { SessionRuntimeItem } from "../types.ts";
 import { asShown } from "./forwarding.ts";
 import { importLegacySessions } from "./legacy-import.ts";
 import { newestFirst, SessionFiles, type StoredSession, type UnreadableFile, unknownSession } from "./session-files.ts";
 import { createTurns, type TurnOptions } from "./turns.ts";
-import { resolveWorkspaceCwd, restoreWorkspaceCwd } from "./working-folder.ts";
+import { resolveWorkspaceCwd } from "./working-folder.ts";
 
-export interface RegistryOptions extends Omit<TurnOptions, "isCurrent" | "modelConfig" | "follow"> {
+export interface RegistryOptions extends Omit<TurnOptions, "isCurrent" | "chosenModel" | "follow"> {
   migrationMarker: string;
 }
 export interface OpenedSession {
@@ -33,7 +35,7 @@ export function createSessionRegistry({ migrationMarker, ...options }: RegistryO
   const openings = new Map<string, Promise<SessionRuntimeItem>>();
   /** A canvas that moved to another project takes its conversations along. */
   const projects = new Map<string, string>();
-  let modelConfig: AgentModelConfig | undefined;
+  let choice: { config: AgentModelConfig; end: AbortController } | undefined;
   let importing: Promise<unknown> = Promise.resolve();
   let disposed = false;
 
@@ -41,13 +43,34 @@ export function createSessionRegistry({ migrationMarker, ...options }: RegistryO
   const turns = createTurns({
     ...options,
     isCurrent,
-    modelConfig: () => modelConfig,
+    chosenModel,
     follow(item, sessionId) {
       sessions.delete(item.state.sessionId);
       item.state.sessionId = sessionId;
       sessions.set(sessionId, item);
     },
   });
+
+  /**
+   * One that is replaced isn't waited for: its user may be asked to unlock the key store for it, and has chosen another
+   * instead.
+   */
+  async function chosenModel() {
+    for (;;) {
+      if (!choice) throw new Error("模型未配置：请先调用 setModelConfig");
+      const { config, end } = choice;
+      try {
+        return { config, model: await raceAbort(options.resolveModel(config), end.signal) };
+      } catch (failure) {
+        if (!end.signal.aborted) throw failure;
+      }
+    }
+  }
+  function choose(config: AgentModelConfig | undefined): void {
+    const before = choice;
+    choice = config && { config, end: new AbortController() };
+    before?.end.abort();
+  }
 
   const scopeNow = ({ projectId, canvasId }: AgentSessionScope): AgentSessionScope => ({
     projectId: projects.get(canvasId) ?? projectId,
@@ -69,9 +92,8 @@ export function createSessionRegistry({ migrationMarker, ...options }: RegistryO
     };
   }
 
-  async function goLive(stored: StoredSession): Promise<SessionRuntimeItem> {
-    const { sessionId, scope, file, title, createdAt, updatedAt } = stored;
-    const workspacePath = await restoreWorkspaceCwd(stored.workspacePath, "");
+  function goLive(stored: StoredSession): SessionRuntimeItem {
+    const { sessionId, scope, workspacePath: path, file, title, createdAt, updatedAt } = stored;
     if (disposed) throw new Error("Agent runtime 已销毁，会话创建已取消");
     const meanwhile = sessions.get(sessionId);
     if (meanwhile) return meanwhile;
@@ -80,11 +102,12 @@ export function createSessionRegistry({ migrationMarker, ...options }: RegistryO
         sessionId,
         scope: scopeNow(scope),
         approvalMode: DEFAULT_AGENT_APPROVAL_MODE,
-        ...(workspacePath ? { workspacePath } : {}),
         replacing: false,
         allTools: [],
         tools: [],
       },
+      ...(path && { workspace: { path, projectId: scope.projectId } }),
+      ownFolder: join(options.agentFolder, "work", sessionId),
       file,
       title,
       createdAt,
@@ -137,7 +160,7 @@ export function createSessionRegistry({ migrationMarker, ...options }: RegistryO
     }): Promise<AgentSessionSummary> {
       const workspacePath = await resolveWorkspaceCwd(input.workspacePath);
       projects.set(input.scope.canvasId, input.scope.projectId);
-      return summaryOf(await goLive(await files.create({ ...input, workspacePath })));
+      return summaryOf(goLive(await files.create({ ...input, workspacePath })));
     },
 
     async openSession(sessionId: string): Promise<OpenedSession> {
@@ -186,15 +209,13 @@ export function createSessionRegistry({ migrationMarker, ...options }: RegistryO
     },
 
     /** Counts from each session's next prompt on. */
-    setModelConfig(config: AgentModelConfig): void {
-      modelConfig = config;
-    },
+    setModelConfig: (config: AgentModelConfig): void => choose(config),
 
     /** Loads what the next prompt needs, while the user is still writing it; without an id for a conversation to come. */
     async prepare(sessionId?: string): Promise<Outcome> {
       return attempt(async () => {
         if (sessionId) await turns.prepare(live(sessionId));
-        else if (modelConfig) await options.resolveModel(modelConfig);
+        else if (choice) await chosenModel();
         return { ok: true };
       });
     },
@@ -221,6 +242,7 @@ export function createSessionRegistry({ migrationMarker, ...options }: RegistryO
 
     async dispose(): Promise<void> {
       disposed = true;
+      choose(undefined);
       const items = [...sessions.values()];
       sessions.clear();
       await Promise.allSettled(items.map(turns.end));

@@ -1,14 +1,11 @@
-import { mkdir } from "node:fs/promises";
-import { join } from "node:path";
 import type { AgentSession, AgentSessionRuntime } from "@earendil-works/pi-coding-agent";
 import { toSessionEntry } from "#lib/agent/entries.ts";
 import { sessionStatusFromAgentEvent } from "#lib/agent/envelope.ts";
 import type { AgentModelConfig } from "#lib/desktop/agent.ts";
-import type { CreateRuntime, ResolveModel, SendEnvelope, SessionRuntimeItem } from "../types.ts";
+import type { AgentModel, CreateRuntime, ResolveModel, SendEnvelope, SessionRuntimeItem } from "../types.ts";
 import { asShown, forwardEvents } from "./forwarding.ts";
 import { SCOPE_ENTRY } from "./session-files.ts";
 import { refreshStatus } from "./status.ts";
-import { restoreWorkspaceCwd } from "./working-folder.ts";
 import { endWritingAtFailure } from "./write-failure.ts";
 
 export type Running = NonNullable<SessionRuntimeItem["running"]>;
@@ -19,7 +16,8 @@ export interface RuntimeOptions {
   createRuntime: CreateRuntime;
   resolveModel: ResolveModel;
   send: SendEnvelope;
-  modelConfig(): AgentModelConfig | undefined;
+  /** The model that the user has chosen last. Fails when there is none, or it can't be used. */
+  chosenModel(): Promise<{ config: AgentModelConfig; model: AgentModel }>;
   isCurrent(item: SessionRuntimeItem): boolean;
   /** The item is from now on known by another id. */
   follow(item: SessionRuntimeItem, sessionId: string): void;
@@ -30,13 +28,10 @@ export const staleSession = () => new Error("Agent 会话已失效：目标会�
 /** Loading it holds the host for a second or more, so it waits for the first need. */
 const loadRuntime = () => import("@earendil-works/pi-coding-agent");
 
-/** Brings a session to life, with its file and the model of now. */
-export async function startRuntime(item: SessionRuntimeItem, options: RuntimeOptions): Promise<Running> {
+/** Brings a session to life in a folder, with its file and the model of now. */
+export async function startRuntime(item: SessionRuntimeItem, cwd: string, options: RuntimeOptions): Promise<Running> {
   const { sessionFolder, agentFolder } = options;
   const { createAgentSessionRuntime, SessionManager } = await loadRuntime();
-  // Never the folder of the conversations: a command there could cost them all.
-  const cwd = (await restoreWorkspaceCwd(item.state.workspacePath, "")) || join(agentFolder, "work");
-  await mkdir(cwd, { recursive: true });
   const runtime = await createAgentSessionRuntime(
     async (input) => {
       endWritingAtFailure(input.sessionManager, (failure) => {
@@ -46,8 +41,7 @@ export async function startRuntime(item: SessionRuntimeItem, options: RuntimeOpt
         running.writeFailure = failure;
         void running.session.abort();
       });
-      const config = options.modelConfig();
-      const model = config && (await options.resolveModel(config));
+      const { config, model } = await options.chosenModel();
       const created = await options.createRuntime({ ...input, model, state: item.state });
       item.state.modelConfig = config;
       return created;

@@ -48,6 +48,7 @@ export function startRegistry(home: string, parts: Partial<RuntimeParts> = {}) {
     sessionFolder: join(home, "agent-sessions"),
     migrationMarker: join(home, "marker.json"),
     agentFolder,
+    home,
     resolveModel: models.resolve,
     createRuntime: createRuntimeFactory({
       models,

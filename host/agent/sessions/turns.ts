@@ -1,3 +1,4 @@
+import { mkdir } from "node:fs/promises";
 import { ATTACHMENTS_ENTRY, messageText } from "#lib/agent/entries.ts";
 import { typedPrompt } from "#lib/agent/prompt-lists.ts";
 import { UNNAMED_SESSION } from "#lib/agent/session.ts";
@@ -8,8 +9,10 @@ import { withoutRefusedPrompts } from "./refused-prompt.ts";
 import { endRuntime, type Running, type RuntimeOptions, staleSession, startRuntime } from "./running.ts";
 import { refreshStatus } from "./status.ts";
 import { createSessionToolSelection } from "./tool-selection.ts";
+import { findWorkspace } from "./working-folder.ts";
 
 export interface TurnOptions extends RuntimeOptions {
+  home: string;
   dispatch: DispatchPrompt;
   knowledge: Pick<AgentKnowledge, "skills" | "readMemory">;
 }
@@ -39,21 +42,30 @@ export function createTurns(options: TurnOptions) {
     if (!isCurrent(item)) throw staleSession();
   };
 
-  async function bringUpToDate(item: SessionRuntimeItem): Promise<Running> {
-    const current = options.modelConfig();
-    if (!current) throw new Error("模型未配置：请先调用 setModelConfig");
-    if (item.running?.writeFailure) {
+  async function findFolder({ state, workspace, ownFolder }: SessionRuntimeItem, mayMake: boolean): Promise<string> {
+    const found = workspace && (await findWorkspace(workspace, { home: options.home, mayMake }));
+    if (state.workspacePath !== found) Object.assign(state, { workspacePath: found, memorySnapshot: undefined });
+    if (!found) await mkdir(ownFolder, { recursive: true });
+    return found ?? ownFolder;
+  }
+
+  async function bringUpToDate(item: SessionRuntimeItem, isPrompt: boolean): Promise<Running> {
+    const { state } = item;
+    if (item.running && !item.running.writeFailure && isBusy(item.running)) {
+      if (state.modelConfig) await options.resolveModel(state.modelConfig);
+      mustBeCurrent(item);
+      return item.running;
+    }
+    const { config, model } = await options.chosenModel();
+    const folder = await findFolder(item, isPrompt);
+    if (item.running && (item.running.writeFailure || item.running.runtime.cwd !== folder)) {
       await endRuntime(item.running);
       delete item.running;
     }
-    if (!item.running) return startRuntime(item, options);
-    const { running, state } = item;
+    if (!item.running) return startRuntime(item, folder, options);
+    const { running } = item;
     const { session } = running;
-    const isBusy = session.isStreaming || session.isCompacting || session.pendingMessageCount > 0;
-    const config = isBusy ? (state.modelConfig ?? current) : current;
-    const model = await options.resolveModel(config);
     mustBeCurrent(item);
-    if (isBusy) return running;
     state.modelConfig = config;
     if (isSameModel(model, session.model)) return running;
     await session.setModel(model);
@@ -64,9 +76,9 @@ export function createTurns(options: TurnOptions) {
     return running;
   }
 
-  /** Gives the session its runtime and the model of now, one caller after the other. */
-  function prepare(item: SessionRuntimeItem): Promise<Running> {
-    const preparation = settled(preparations.get(item)).then(() => bringUpToDate(item));
+  /** Gives the session its runtime, with the folder and the model of now, one caller after the other. */
+  function prepare(item: SessionRuntimeItem, isPrompt = false): Promise<Running> {
+    const preparation = settled(preparations.get(item)).then(() => bringUpToDate(item, isPrompt));
     preparations.set(item, preparation);
     return preparation;
   }
@@ -146,7 +158,7 @@ export function createTurns(options: TurnOptions) {
   async function run(item: SessionRuntimeItem, input: AgentPromptInput, stopped: AbortSignal): Promise<Outcome> {
     let running: Running;
     try {
-      running = await prepare(item);
+      running = await prepare(item, true);
     } catch (failure) {
       return { ok: false, error: messageOf(failure) };
     }
@@ -182,7 +194,7 @@ export function createTurns(options: TurnOptions) {
   }
 
   return {
-    prepare,
+    prepare: (item: SessionRuntimeItem) => prepare(item),
     abort,
 
     async prompt(item: SessionRuntimeItem, input: AgentPromptInput): Promise<Outcome> {
@@ -232,6 +244,9 @@ export function createTurns(options: TurnOptions) {
 const settled = async (work: Promise<unknown> | undefined): Promise<void> => {
   await work?.catch(() => {});
 };
+
+const isBusy = ({ session }: Running): boolean =>
+  session.isStreaming || session.isCompacting || session.pendingMessageCount > 0;
 
 const isSameModel = (a: AgentModel, b: AgentModel | undefined): boolean =>
   a.provider === b?.provider && a.id === b.id && a.input.join() === b.input.join();

@@ -1,5 +1,13 @@
-import { mkdir, realpath, stat } from "node:fs/promises";
+import { realpath, stat } from "node:fs/promises";
 import { isAbsolute } from "node:path";
+import { movedWorkspace } from "../../assets/moved-workspace.ts";
+import { workspaceQueues } from "../../assets/workspace-queues.ts";
+
+/** A project's folder as a conversation knows it from its beginning. */
+export interface Workspace {
+  path: string;
+  projectId: string;
+}
 
 /** The folder chosen for a new session, or none. */
 export async function resolveWorkspaceCwd(chosen: string | undefined): Promise<string | undefined> {
@@ -10,14 +18,22 @@ export async function resolveWorkspaceCwd(chosen: string | undefined): Promise<s
   return folder;
 }
 
-/** A stored session opens whatever became of its folder. */
-export const restoreWorkspaceCwd = async (stored: unknown, fallback: string): Promise<string> =>
-  (typeof stored === "string" && isAbsolute(stored) && (await realFolder(stored))) || fallback;
+/** Where a project's folder is now. A prompt makes one again that is gone, if that is the program's to do. */
+export async function findWorkspace(
+  { path, projectId }: Workspace,
+  { home, mayMake }: { home: string; mayMake: boolean },
+): Promise<string | undefined> {
+  if (!isAbsolute(path)) return undefined;
+  const found = (await realFolder(path)) ?? (await movedWorkspace(home, path, projectId));
+  if (found || !mayMake) return found;
+  return workspaceQueues.place(path).then(
+    (place) => place.path,
+    () => undefined,
+  );
+}
 
 async function realFolder(path: string): Promise<string | undefined> {
   try {
-    // Somebody has removed it: made again, as when a file is saved there.
-    await mkdir(path, { recursive: true });
     const folder = await realpath(path);
     return (await stat(folder)).isDirectory() ? folder : undefined;
   } catch {
