@@ -2,6 +2,7 @@ import { create } from "zustand";
 import { persist } from "zustand/middleware";
 import { guardedDatabaseStorage } from "../lib/storage/guarded-storage.ts";
 import { appState } from "../lib/storage/page-database.ts";
+import { copiedByHost } from "../project/store/host-copy.ts";
 
 export interface InstalledPlugin {
   id: string;
@@ -18,6 +19,8 @@ export interface InstalledPlugin {
   local?: boolean;
   installedAt: string;
 }
+
+const KEY = "lumavane:plugin_store";
 
 interface PluginState {
   /** The newest first. */
@@ -49,8 +52,8 @@ export const usePluginStore = create<PluginState>()(
       remove: (id) => set(({ plugins }) => ({ plugins: plugins.filter((one) => one.id !== id) })),
     }),
     {
-      name: "lumavane:plugin_store",
-      storage: guardedDatabaseStorage<Pick<PluginState, "plugins">>(appState),
+      name: KEY,
+      storage: guardedDatabaseStorage<Pick<PluginState, "plugins">>(copiedByHost(appState, KEY, "plugins")),
       partialize: ({ plugins }) => ({ plugins }),
       merge: (stored, current) => {
         const { plugins } = (stored ?? {}) as Partial<PluginState>;

@@ -18,10 +18,12 @@ import { refuseStrayDrops } from "./stray-drops.ts";
 /** What belongs to the page as a whole and to no screen. */
 export function useRootEffects() {
   useEffect(() => {
-    // A failure is kept in the store, where the settings show it.
+    // An import of settings that a crash has cut short is taken back. Any other failure is kept in the store, where the
+    // settings show it.
     useAiSourceStore
       .getState()
       .hydrate()
+      .catch(async () => (await import("../../pages/settings/settings-file.ts")).recoverInterruptedImport())
       .catch(() => undefined);
     void directImport.ask();
   }, []);

@@ -1,5 +1,6 @@
 import { create } from "zustand";
 import { pageStore } from "../../lib/storage/page-database.ts";
+import { settings } from "../../lib/storage/settings.ts";
 import type { CredentialCapability } from "../../types/ai-config.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { RequestError } from "../shared/errors.ts";
@@ -36,7 +37,9 @@ let writes: Promise<void> = Promise.resolve();
 async function read(): Promise<AiSourcePreferences> {
   if ((await stored.get(AI_IMPORT_BACKUP_KEY)) !== undefined) throw new Error("ai_source_import_recovery_required");
   const value = await stored.get(AI_SOURCE_PREFERENCES_KEY);
-  return value === undefined ? NO_AI_SOURCES : parseAiSourcePreferences(value);
+  if (value !== undefined) return parseAiSourcePreferences(value);
+  const kept = settings.getItem(AI_SOURCE_PREFERENCES_KEY);
+  return kept === null ? NO_AI_SOURCES : parseAiSourcePreferences(JSON.parse(kept));
 }
 
 /** Writes follow one another; a failed one doesn't hold up the next. */
@@ -62,6 +65,8 @@ export const useAiSourceStore = create<AiSourceState>()((set, get) => {
     const checked = parseAiSourcePreferences(preferences);
     try {
       await stored.set(AI_SOURCE_PREFERENCES_KEY, checked);
+      // For when the browser has deleted its database.
+      settings.setItem(AI_SOURCE_PREFERENCES_KEY, JSON.stringify(checked));
     } catch (cause) {
       set({ error: WRITE_FAILED });
       throw new Error(WRITE_FAILED, { cause });

@@ -11,6 +11,7 @@ import {
 } from "../../generation/sources/ai-source-store.ts";
 import { randomId } from "../../lib/ids.ts";
 import { pageStore } from "../../lib/storage/page-database.ts";
+import { settings } from "../../lib/storage/settings.ts";
 import type { WebdavConfig } from "../../types/ai-config.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { saveFile } from "../../ui/shared/save-file.ts";
@@ -88,7 +89,7 @@ async function writeBackup(): Promise<ImportBackupRecord> {
   const record: ImportBackupRecord = {
     version: 1,
     id: randomId(),
-    configRaw: localStorage.getItem(AI_CONFIG_STORAGE_KEY),
+    configRaw: settings.getItem(AI_CONFIG_STORAGE_KEY),
     sourceRaw: (await stored.get(AI_SOURCE_PREFERENCES_KEY)) ?? null,
     config,
     webdav,
@@ -117,8 +118,10 @@ export async function restoreImportBackup(record: unknown): Promise<void> {
   if (sourceRaw === null) await stored.remove(AI_SOURCE_PREFERENCES_KEY);
   useAiConfigStore.setState({ config: normalizeAiConfig(config), webdav: readWebdav(webdav) });
   // The store has just written its own text; what stood there before is put back letter by letter.
-  if (configRaw === null) localStorage.removeItem(AI_CONFIG_STORAGE_KEY);
-  else localStorage.setItem(AI_CONFIG_STORAGE_KEY, configRaw);
+  if (configRaw === null) settings.removeItem(AI_CONFIG_STORAGE_KEY);
+  else settings.setItem(AI_CONFIG_STORAGE_KEY, configRaw);
+  // Where no copy can be written, the one before still holds what was put back.
+  await settings.kept().catch(() => {});
   await stored.remove(AI_IMPORT_BACKUP_KEY);
 }
 
@@ -147,6 +150,8 @@ export async function importSettingsFile(file: Blob): Promise<void> {
     try {
       await useAiSourceStore.getState().replace(preferences);
       useAiConfigStore.setState({ config, webdav });
+      // The browser writes its part up to a minute late: until the host has it, only the backup is whole.
+      await settings.kept();
       await stored.remove(AI_IMPORT_BACKUP_KEY);
     } catch (error) {
       await restoreImportBackup(backup).catch(reportBroken);
