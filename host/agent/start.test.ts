@@ -1,4 +1,4 @@
-import { readdir, readFile, writeFile } from "node:fs/promises";
+import { access, mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { AgentSessionEnvelope, AgentSessionSummary } from "#lib/desktop/agent.ts";
@@ -52,6 +52,50 @@ test("a stop ends a run that waits for the user's yes, and what waits is told ag
   expect(entries.at(-1)).toMatchObject({ raw: { message: { stopReason: "aborted" } } });
   expect(await program.ask("prompt", sessionId, "Go on", undefined)).toEqual({ ok: true });
   expect(JSON.stringify(await program.ask("read-session-entries", sessionId, {}))).toContain("Done.");
+  await program.stop();
+  await model.close();
+});
+
+test("the agent works in its project's folder, and never among the conversations when that is gone", async () => {
+  const model = await startModel();
+  const home = await temporaryHome();
+  const program = await startProgram(home);
+  await program.ask("set-model-config", model.config);
+  const begin = async (workspacePath: string) => {
+    await mkdir(join(workspacePath, ".lumavane"), { recursive: true });
+    const list = { app: "lumavane", version: 1, projectId: CANVAS.projectId, assets: [] };
+    await writeFile(join(workspacePath, ".lumavane/assets.json"), JSON.stringify(list));
+    const { sessionId } = await program.ask<AgentSessionSummary>("create-session", { scope: CANVAS, workspacePath });
+    return sessionId;
+  };
+  /** Where a command runs, with what it finds there. */
+  const look = async (sessionId: string) => {
+    await program.ask("set-approval-mode", sessionId, "full_access");
+    const command = JSON.stringify({ command: "pwd; ls -A" });
+    await program.ask("prompt", sessionId, `Look [call bash ${command}] [then] [say Done.]`, undefined);
+    const body = model.requests.at(-1)?.body as { messages: { role: string; content: string }[] } | undefined;
+    return body?.messages.findLast(({ role }) => role === "tool")?.content.trim();
+  };
+
+  const own = join(home, "lumavane-workspace/Film");
+  const elsewhere = join(home, "disk/film");
+  const [ofOwn, ofElsewhere] = [await begin(own), await begin(elsewhere)];
+  expect(await look(ofOwn)).toBe(`${own}\n.lumavane`);
+  await rm(own, { recursive: true });
+  await program.ask("close-session", ofOwn);
+  await program.ask("open-session", ofOwn);
+  await program.ask("prepare", ofOwn);
+  await expect(access(own)).rejects.toThrow("ENOENT");
+  expect(await look(ofOwn)).toBe(own);
+
+  await rename(join(home, "disk"), join(home, "unplugged"));
+  expect(await look(ofElsewhere)).toBe(join(home, ".lumavane/agent/work", ofElsewhere));
+  await expect(access(elsewhere)).rejects.toThrow("ENOENT");
+  await rename(join(home, "unplugged"), join(home, "disk"));
+  expect(await look(ofElsewhere)).toBe(`${elsewhere}\n.lumavane`);
+  // As after the home folder got another name.
+  await rename(elsewhere, join(home, "film"));
+  expect(await look(ofElsewhere)).toBe(`${join(home, "film")}\n.lumavane`);
   await program.stop();
   await model.close();
 });

@@ -287,18 +287,26 @@ test.each([
   await expect(access(join(home, CREDENTIALS))).rejects.toThrow("ENOENT");
 });
 
-test("while the system asks for the key store's password, the agent works on the user's own key", async () => {
+test("while the system asks for the key store's password, the agent works on the user's own key, and the program ends", async () => {
   const home = await temporaryHome();
   await mkdir(join(home, ".lumavane/agent"), { recursive: true });
   await writeFile(join(home, CREDENTIALS), JSON.stringify({ version: 1, ciphertext: "bG9ja2Vk" }));
-  const { ask, shell, status } = await start(home);
+  const { ask, shell, status, stop } = await start(home);
   const unlocked = Promise.withResolvers<boolean>();
   shell.secrets.available = () => unlocked.promise;
   const waiting = status();
+  const { sessionId } = await ask<AgentSessionSummary>("agent:create-session", { scope: CANVAS });
+  const prepare = async () => {
+    await ask("agent:set-model-config", { source: "chatgpt", model: "gpt-5.5" });
+    void ask("agent:prepare", sessionId);
+  };
+  await prepare();
   const own = { model: "gpt-5.5", baseUrl: standIns.url, apiKey: "own", apiFormat: "openai" };
   await ask("agent:set-model-config", { ...own, agentApiMode: "responses", supportsImageInput: true });
-  const { sessionId } = await ask<AgentSessionSummary>("agent:create-session", { scope: CANVAS });
   expect(await ask("agent:prompt", sessionId, "Hello", undefined)).toEqual({ ok: true });
+  await prepare();
+  running.pop();
+  await stop();
   unlocked.resolve(false);
   expect(await waiting).toEqual({ state: "error", errorCode: "protection_unavailable" });
 });
