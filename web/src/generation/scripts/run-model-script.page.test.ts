@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import type { AiConfig } from "../../types/ai-config.ts";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { standInUser } from "../shared/stand-ins.ts";
@@ -6,13 +6,14 @@ import { runGenerateScript, runQueryScript } from "./run-model-script.ts";
 import { createScriptPoll, resolveScriptUrl } from "./script-tools.ts";
 
 beforeAll(() => setUiLanguage("en-US"));
+afterEach(() => vi.unstubAllGlobals());
 afterAll(() => setUiLanguage("zh-CN"));
 
 const user = () => standInUser("scripts");
 const settings = (): AiConfig => ({ ...user().config({ name: "own", capability: "text" }), model: "own" });
-const run = (script: string, signal?: AbortSignal) => {
+const run = (script: string, { signal, apiKey = "scripts" }: { signal?: AbortSignal; apiKey?: string } = {}) => {
   const { url } = user();
-  const config = { ...settings(), baseUrl: `${url}/`, apiKey: "scripts" };
+  const config = { ...settings(), baseUrl: `${url}/`, apiKey };
   return runGenerateScript({ capability: "text", script, config, prompt: "hi", signal });
 };
 
@@ -23,13 +24,14 @@ test("a script knows its names, may take them itself, and asks with the channel'
     user().url,
     "undefined",
   ]);
-  expect(await run('return (await http.get("models")).data.length // all')).toBeGreaterThan(2);
-  await run('const form = new FormData(); form.append("a", "1"); await http.post("/images/edits", form)');
-  await run('await request({ method: "post", url: baseUrl + "/v1/responses", data: {} })');
-  const requests = await user().requests();
+  const apiKey = "scripts-heard";
+  expect(await run('return (await http.get("models")).data.length // all', { apiKey })).toBeGreaterThan(2);
+  await run('const form = new FormData(); form.append("a", "1"); await http.post("/images/edits", form)', { apiKey });
+  await run('await request({ method: "post", url: baseUrl + "/v1/responses", data: {} })', { apiKey });
+  const requests = await standInUser(apiKey).requests();
   expect(requests.map(({ path }) => path)).toEqual(["/v1/models", "/v1/images/edits"]);
   expect(requests[1]).toMatchObject({
-    headers: { authorization: "Bearer scripts" },
+    headers: { authorization: `Bearer ${apiKey}` },
     body: [{ name: "a", value: "1" }],
   });
 });
@@ -45,13 +47,12 @@ test("failures keep their cause, and only those of a running script are wrapped"
   vi.stubGlobal("lumavane", { managedModels: {} });
   const managed = runGenerateScript({ capability: "text", script: "return 1", config });
   await expect(managed).rejects.toThrow("managed_scripts_unsupported");
-  vi.unstubAllGlobals();
 });
 
 test("stopping ends waits and requests alike", async () => {
   for (const script of ["await sleep(60000)", "await poll(() => 1, () => false)", 'return http.get("/models")']) {
     const stop = new AbortController();
-    const running = run(script, stop.signal);
+    const running = run(script, { signal: stop.signal });
     await new Promise((resolve) => setTimeout(resolve, script.includes("http") ? 0 : 50));
     stop.abort();
     await expect(running, script).rejects.toMatchObject({ name: expect.stringMatching(/AbortError|CanceledError/) });
