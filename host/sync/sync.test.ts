@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { ProjectAssetCommit } from "#lib/assets/records.ts";
 import { startWebdavServer, WEBDAV_USER, type WebdavServer } from "../../tests/support/webdav-server.ts";
+import { BrokenDownloadError } from "../../web/src/sync/webdav/client.ts";
 import type { LocalSource } from "../../web/src/sync/webdav/lines.ts";
 import { playMachine } from "./played-machine.ts";
 
@@ -151,7 +152,7 @@ test("what goes wrong is said in words", async () => {
     [{ username: "", password: "" }, "authenticationFailed"],
     [{ url: "http://127.0.0.1:1" }, "connectionFailed"],
     [{ url: "dav.test" }, "connectionFailed"],
-    [{ url: `${server.url}none` }, "responseFailed|directoryFailed|409| <!DOCTYPE"],
+    [{ url: `${server.url}none` }, "responseFailed|directoryFailed|409| Conflict The server"],
   ];
   for (const [changes, text] of cases) await expect(machine.client(changes).test(), text).rejects.toThrow(text);
   const client = machine.client();
@@ -213,9 +214,11 @@ test("half files count for nothing, on either side", async () => {
     response.writeHead(200, { "content-length": FILM.length });
     response.write(FILM.subarray(0, 1_000_000), () => response.destroy());
   };
-  await expect(get()).rejects.toThrow("connectionFailed");
+  await expect(get()).rejects.toThrow(BrokenDownloadError);
   expect(await machine.filesIn(machine.workspacePath)).toEqual(before);
 
+  play = (_request, response) => response.writeHead(413).end();
+  expect(await client.put("a", pageSource(FILM), "")).toBe("too-large");
   play = (request, response) => request.once("data", () => response.writeHead(201).end());
   await expect(client.put("a", pageSource(Buffer.concat([FILM, FILM, FILM])), "")).rejects.toThrow("connectionFailed");
   play = (request) => request.once("data", () => request.destroy());

@@ -10,7 +10,10 @@ import { sendStreaming } from "./send.ts";
 import { watchSilence } from "./silence.ts";
 
 /** Enough of a refusal to show. */
-const DETAIL_BYTES = 1000;
+const DETAIL_BYTES = 20_000;
+
+const REQUEST_FAILURES = ["silent", "connection"] as const;
+const DOWNLOAD_FAILURES = ["silent-download", "cut"] as const;
 
 const isSuccess = (status: number) => status >= 200 && status < 300;
 
@@ -75,8 +78,8 @@ export async function transfer(
     const message = messageOf(error);
     if (request.target && error instanceof FileTrouble && hasNoPlace(error)) return { state: "unplaced" };
     if (error instanceof FileTrouble) return { state: "failed", reason: "file", message };
-    const silent = answered && request.target ? "silent-download" : "silent";
-    return { state: "failed", reason: silence.signal.aborted ? silent : "connection", message };
+    const [silent, broken] = answered && request.target ? DOWNLOAD_FAILURES : REQUEST_FAILURES;
+    return { state: "failed", reason: silence.signal.aborted ? silent : broken, message };
   } finally {
     silence.clear();
   }

@@ -7,6 +7,7 @@ import { createProjectRecord } from "../../web/src/project/store/project-records
 import { useProjectStore } from "../../web/src/project/store/project-store.ts";
 import { openSyncMedia } from "../../web/src/sync/media/open-media.ts";
 import { collectMedia } from "../../web/src/sync/travel.ts";
+import { BrokenDownloadError, type WebdavClient } from "../../web/src/sync/webdav/client.ts";
 import type { WebdavFileEntry } from "../../web/src/sync/webdav/manifest.ts";
 import type { ProjectFileAssetRef } from "../../web/src/types/media.ts";
 import { startWebdavServer, WEBDAV_USER, type WebdavServer } from "../support/webdav-server.ts";
@@ -32,13 +33,14 @@ async function sync(
   machine: PlayedMachine | undefined,
   refs: readonly ProjectFileAssetRef[],
   files: WebdavFileEntry[],
+  faultsOf = (_: WebdavClient): Partial<WebdavClient> => ({}),
 ) {
   if (!machine) throw new Error("no machine");
   vi.stubGlobal("window", { lumavane: machine.bridge });
   const project = { ...createProjectRecord("Film", ""), id: "p", workspacePath: machine.workspacePath };
   useProjectStore.setState({ projects: [project] });
   const client = machine.client({ ...WEBDAV_USER, url: server.url, directory: "d", lastSyncedAt: "" });
-  const media = openSyncMedia({ client, domain: "canvas" });
+  const media = openSyncMedia({ client: { ...client, ...faultsOf(client) }, domain: "canvas" });
   const stages: string[] = [];
   const say = (stage: string, current?: number, total?: number) => stages.push(`${stage} ${current}/${total}`);
   const named = collectMedia(refs);
@@ -77,10 +79,11 @@ test("a project's files reach the other machine, also after the server has lost 
   expect(second, "nothing is forgotten of what is lost").toMatchObject({
     uploadedFiles: 0,
     files: first.files.map((entry) => ({ ...entry, isLost: true })),
+    lacking: ["one.mp4", "two.mp4"],
     hashes: [record.sha256, other.record.sha256],
   });
   const third = await sync(a, refs, second.files);
-  expect(third).toMatchObject({ uploadedFiles: 2, files: first.files });
+  expect(third).toMatchObject({ uploadedFiles: 2, files: first.files, lacking: [] });
 
   const fourth = await sync(b, refs, third.files);
   expect(fourth).toMatchObject({ uploadedFiles: 0, files: first.files });
@@ -93,6 +96,25 @@ test("a project's files reach the other machine, also after the server has lost 
     "检查本地媒体 2/2",
     "媒体无需上传 1/1",
   ]);
+});
+
+test("a file that is too large for the server, or breaks off, keeps nothing else from travelling", async () => {
+  const [large, small] = [await save("large.mp4"), await save("small.mp4")];
+  const refs = [large.ref, small.ref];
+  const refused = await sync(a, refs, [], ({ put }) => ({
+    put: async (path, ...file) => (path.includes("large") ? "too-large" : put(path, ...file)),
+  }));
+  expect(refused).toMatchObject({ uploadedFiles: 1, refused: ["large.mp4"], files: [{ isLost: true }, {}] });
+  expect(refused.files[1]).not.toHaveProperty("isLost");
+
+  const again = await sync(a, refs, refused.files);
+  expect(again).toMatchObject({ uploadedFiles: 1, refused: [] });
+  const cut = await sync(b, refs, again.files, () => ({ get: () => Promise.reject(new BrokenDownloadError()) }));
+  expect(cut, "the server may well have it").toMatchObject({
+    lacking: ["large.mp4", "small.mp4"],
+    files: again.files,
+  });
+  expect(await sync(b, refs, cut.files)).toMatchObject({ lacking: [], uploadedFiles: 0, files: again.files });
 });
 
 test("a file that was changed while nobody watched goes out as it is, once, and replaces one that is gone", async () => {

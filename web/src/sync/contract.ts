@@ -32,6 +32,8 @@ export interface SyncResult {
   manifestBytes: number;
   uploadedFiles: number;
   uploadedBytes: number;
+  /** In words, which files the server lacks; empty when it has all. */
+  lacking: string;
 }
 
 /** What a machine knows of one of its files. */
@@ -39,6 +41,7 @@ export interface LocalMedium {
   bytes: number;
   mimeType: string;
   sha256?: string;
+  originalName?: string;
   /** Of a project's file. */
   record?: ProjectAssetRecord;
 }
@@ -68,6 +71,10 @@ export interface SentMedia {
   files: WebdavFileEntry[];
   uploadedFiles: number;
   uploadedBytes: number;
+  /** The names of those that are not here, and didn't come from the server either. */
+  lacking: string[];
+  /** The names of those that are too large for the server. */
+  refused: string[];
 }
 
 /** The files of one domain, for one sync. */

@@ -55,7 +55,8 @@ export async function syncNow(): Promise<void> {
     const { webdavSync } = await import("./run/sync.ts");
     const result = await webdavSync(webdav, follow);
     updateWebdavConfig("lastSyncedAt", result.syncedAt);
-    notify("success", summaryOf(result), NOTICE);
+    if (result.lacking) notify("warning", result.lacking, { ...NOTICE, duration: 12 });
+    else notify("success", summaryOf(result), NOTICE);
   } catch (error) {
     const status = (error instanceof Error && error.message) || translate("config.webdav.failed");
     useSyncStore.setState({ status, hasFailed: true });

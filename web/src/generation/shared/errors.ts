@@ -43,9 +43,9 @@ export function providerErrorMessage(body: unknown): string {
 }
 
 const PREVIEW = 120;
-const isHtml = (text: string) => /^\s*(?:<!doctype html|<html)/i.test(text);
+export const isHtml = (text: string) => /^\s*(?:<!doctype html|<html)/i.test(text);
 
-const visibleText = (html: string) =>
+export const visibleText = (html: string) =>
   html
     .replace(/<(style|script)\b[\s\S]*?(?:<\/\1>|$)/gi, " ")
     .replace(/<[^>]*(?:>|$)/g, " ")

@@ -52,8 +52,11 @@ export type TransferReply =
   | { state: "damaged" }
   /** On this machine another file has the id or the path, and stays; or the project's folder is gone. */
   | { state: "unplaced" }
-  /** "silent": no byte moved for too long, before the answer or within it. "file": the trouble is on this machine. */
-  | { state: "failed"; reason: "silent" | "silent-download" | "connection" | "file"; message: string };
+  /**
+   * "silent": no byte moved for too long, before the answer or within it. "cut": the connection broke off within the
+   * answer. "file": the trouble is on this machine.
+   */
+  | { state: "failed"; reason: "silent" | "silent-download" | "connection" | "cut" | "file"; message: string };
 
 export const SYNC = {
   /** Moves one file between a server and this machine, without holding it in memory. Never fails. */

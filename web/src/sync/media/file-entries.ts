@@ -88,7 +88,7 @@ const factsOf = ({ assetId, projectId, relativePath, revision, ...record }: Proj
 export function describeFile(
   domain: WebdavDomain,
   { key }: Medium,
-  { bytes, mimeType, sha256, record }: LocalMedium,
+  { bytes, mimeType, sha256, originalName, record }: LocalMedium,
   known?: WebdavFileEntry,
 ): WebdavFileEntry {
   const type = mimeType || known?.mimeType || "application/octet-stream";
@@ -104,6 +104,7 @@ export function describeFile(
     path: isKnown ? known.path : `${filesOf(domain)}/${nameOf()}`,
     mimeType: type,
     bytes,
+    ...(originalName && { originalName }),
     ...(record && factsOf(record)),
     ...(sha256 && { sha256 }),
   };

@@ -4,7 +4,7 @@ import type { WebdavDomain } from "../../ui/shared/settings-tables.ts";
 import type { LocalMedium, MediaPlace, Say, SyncMedia } from "../contract.ts";
 import type { Medium } from "../travel.ts";
 import type { SideFiles } from "../versions.ts";
-import type { WebdavClient } from "../webdav/client.ts";
+import { BrokenDownloadError, type WebdavClient } from "../webdav/client.ts";
 import type { WebdavFileEntry } from "../webdav/manifest.ts";
 import { eachAtOnce } from "./each-at-once.ts";
 import { describeFile } from "./file-entries.ts";
@@ -32,6 +32,16 @@ function seldom(say: Say, stage: string, total: number): () => void {
 
 const byKey = (entries: readonly WebdavFileEntry[]) => new Map(entries.map((entry) => [entry.storageKey, entry]));
 
+/** One download that broke off keeps nothing else from coming: the server may well have the file. */
+function cutOff(error: unknown): "cut" {
+  if (error instanceof BrokenDownloadError) return "cut";
+  throw error;
+}
+
+/** What the user calls it, else what it is called on the server. */
+const nameOf = ({ originalName, path }: WebdavFileEntry): string =>
+  originalName || path.slice(path.lastIndexOf("/") + 1);
+
 /** Whether the server has what lies here. Media of the page never change under their key. */
 const isThere = (known: WebdavFileEntry, here: LocalMedium): boolean =>
   !known.isLost && (here.record ? known.sha256 === here.sha256 : known.bytes === here.bytes);
@@ -47,8 +57,8 @@ export function openSyncMedia({ client, domain, places = [] }: SyncMediaOptions)
   const all = [...places, projectFiles(), pageBlobs];
   const placeOf = (medium: Medium) => all.find((place) => place.keeps(medium)) ?? pageBlobs;
   const held = holdMedia(domain);
-  /** What the server should have and hasn't, or has only in part. */
-  const lost = new Set<string>();
+  /** Those that the server should have, and that didn't come. */
+  const absent = new Map<string, WebdavFileEntry>();
   /** Sent, though no manifest that was read tells of it yet. */
   const sent = new Map<string, WebdavFileEntry>();
 
@@ -57,10 +67,10 @@ export function openSyncMedia({ client, domain, places = [] }: SyncMediaOptions)
     !known && bytes >= LONG_FILE && (await client.sizeOf(path)) === bytes;
 
   /** What really went out, or null when the file can't be read any more. */
-  async function upload(medium: Medium, entry: WebdavFileEntry): Promise<WebdavFileEntry | null> {
+  async function upload(medium: Medium, entry: WebdavFileEntry): Promise<WebdavFileEntry | "too-large" | null> {
     const source = await placeOf(medium).source(medium);
     const file = source && (await client.put(entry.path, source, entry.mimeType));
-    return file && { ...entry, ...file };
+    return file && file !== "too-large" ? { ...entry, ...file } : file;
   }
 
   return {
@@ -79,9 +89,10 @@ export function openSyncMedia({ client, domain, places = [] }: SyncMediaOptions)
       say("下载媒体", done, missing.length);
       await eachAtOnce(missing, TRANSFERS_AT_ONCE, async (medium) => {
         const entry = there.get(medium.key) as WebdavFileEntry;
-        const state = await placeOf(medium).receive(client, entry, medium);
-        if (state === "missing" || state === "damaged") lost.add(medium.key);
-        else lost.delete(medium.key);
+        const state = await placeOf(medium).receive(client, entry, medium).catch(cutOff);
+        if (state === "done" || state === "unplaced") absent.delete(medium.key);
+        // Whoever has the file sends it again, and until then nobody forgets what it was.
+        else absent.set(medium.key, state === "cut" ? entry : { ...entry, isLost: true });
         done += 1;
         say("下载媒体", done, missing.length);
       });
@@ -91,12 +102,15 @@ export function openSyncMedia({ client, domain, places = [] }: SyncMediaOptions)
       const there = byKey(entries);
       const listed: (WebdavFileEntry | undefined)[] = media.map(() => undefined);
       const waiting: { medium: Medium; index: number; entry: WebdavFileEntry }[] = [];
+      const lacking: string[] = [];
+      const refused: string[] = [];
       const checked = seldom(say, "检查本地媒体", media.length);
       await eachAtOnce(media, LOOKS_AT_ONCE, async (medium, index) => {
-        const known = there.get(medium.key) ?? sent.get(medium.key);
         const here = await placeOf(medium).find(medium);
-        // Whoever has the file sends it again, and until then nobody forgets what it was.
-        listed[index] = known && !here && lost.has(medium.key) ? { ...known, isLost: true } : known;
+        const gone = here ? undefined : absent.get(medium.key);
+        if (gone) lacking.push(nameOf(gone));
+        const known = gone ?? there.get(medium.key) ?? sent.get(medium.key);
+        listed[index] = known;
         if (here && here.bytes > 0 && !(known && isThere(known, here))) {
           waiting.push({ medium, index, entry: describeFile(domain, medium, here, known) });
         }
@@ -109,18 +123,22 @@ export function openSyncMedia({ client, domain, places = [] }: SyncMediaOptions)
         const stage = `上传媒体 ${formatByteSize(entry.bytes)}`;
         say(stage, done, waiting.length);
         const file = (await wasSent(listed[index], entry)) ? entry : await upload(medium, entry);
-        if (file) {
+        if (file === "too-large") {
+          refused.push(nameOf(entry));
+          // By this the others know what they lack, and the next sync tries again.
+          listed[index] = { ...entry, isLost: true };
+        } else if (file) {
           listed[index] = file;
           sent.set(medium.key, file);
-        }
-        if (file && file !== entry) {
-          uploadedFiles += 1;
-          uploadedBytes += file.bytes;
+          if (file !== entry) {
+            uploadedFiles += 1;
+            uploadedBytes += file.bytes;
+          }
         }
         done += 1;
         say(stage, done, waiting.length);
       });
-      return { files: listed.filter((entry) => entry !== undefined), uploadedFiles, uploadedBytes };
+      return { files: listed.filter((entry) => entry !== undefined), uploadedFiles, uploadedBytes, lacking, refused };
     },
 
     async know(media, entries) {

@@ -1,7 +1,7 @@
 import { translate } from "../../ui/i18n/runtime.ts";
 import { formatByteSize } from "../../ui/shared/format.ts";
 import { type WebdavDomain, webdavDomainLabelKey } from "../../ui/shared/settings-tables.ts";
-import type { Arrival, Say, SyncDomain, SyncEvent, SyncMedia, SyncResult } from "../contract.ts";
+import type { Arrival, Say, SentMedia, SyncDomain, SyncEvent, SyncMedia, SyncResult } from "../contract.ts";
 import type { WebdavClient } from "../webdav/client.ts";
 import { readManifest } from "./read-manifest.ts";
 import { writeManifest } from "./write-manifest.ts";
@@ -16,7 +16,19 @@ export interface Course {
   report(event: SyncEvent): void;
 }
 
-type Counts = Omit<SyncResult, "syncedAt" | "projects" | "assets" | "imageLogs" | "videoLogs"> & { count: number };
+interface End extends Omit<SentMedia, "files"> {
+  mergedRemote: boolean;
+  count: number;
+  files: number;
+  manifestBytes: number;
+}
+
+const MAX_NAMES = 3;
+export const shortList = (names: readonly string[]): string =>
+  [...names.slice(0, MAX_NAMES), ...(names.length > MAX_NAMES ? ["…"] : [])].join(" · ");
+
+const lackingText = (names: readonly string[]): string =>
+  names.length > 0 ? translate("config.webdav.lacking", { count: names.length, names: shortList(names) }) : "";
 
 async function arrivalOf(content: Blob | null, key: WebdavDomain): Promise<Arrival | null> {
   const manifest = content ? await readManifest(content, key) : "none";
@@ -26,7 +38,7 @@ async function arrivalOf(content: Blob | null, key: WebdavDomain): Promise<Arriv
   throw new Error(translate("config.webdav.errors.invalidManifest", { domain }));
 }
 
-async function syncDomain(client: Course["client"], domain: SyncDomain, media: SyncMedia, say: Say): Promise<Counts> {
+async function syncDomain(client: Course["client"], domain: SyncDomain, media: SyncMedia, say: Say): Promise<End> {
   const path = `${domain.key}/manifest.json`;
   for (let tries = 0; tries < MAX_TRIES; tries++) {
     say("读取远端清单");
@@ -47,7 +59,7 @@ async function syncDomain(client: Course["client"], domain: SyncDomain, media: S
 
 /** All domains at the same time. A failure is told when each has come to its own end. */
 export async function syncDomains({ client, domains, openMedia, report }: Course): Promise<SyncResult> {
-  const ends = new Map<WebdavDomain, Counts>();
+  const ends = new Map<WebdavDomain, End>();
   const failures: unknown[] = [];
   const run = async (domain: SyncDomain) => {
     const { key } = domain;
@@ -57,8 +69,15 @@ export async function syncDomains({ client, domains, openMedia, report }: Course
         const count = { ...(current !== undefined && { current }), ...(total !== undefined && { total }) };
         report({ domain: key, stage, ...count, status: "active" });
       };
-      ends.set(key, await syncDomain(client, domain, media, say));
-      report({ domain: key, stage: "完成", current: 1, total: 1, status: "success" });
+      const end = await syncDomain(client, domain, media, say);
+      ends.set(key, end);
+      const lacking = lackingText(end.lacking);
+      if (end.refused.length > 0) {
+        const refused = translate("config.webdav.errors.tooLarge", { names: shortList(end.refused) });
+        throw new Error([refused, lacking].filter(Boolean).join("\n"));
+      }
+      const whole = { stage: "完成", current: 1, total: 1 };
+      report({ domain: key, ...(lacking ? { stage: lacking } : whole), status: "success" });
     } catch (error) {
       failures.push(error);
       const stage = (error instanceof Error && error.message) || translate("config.webdav.errors.syncFailed");
@@ -85,5 +104,6 @@ export async function syncDomains({ client, domains, openMedia, report }: Course
     manifestBytes: sum("manifestBytes"),
     uploadedFiles: sum("uploadedFiles"),
     uploadedBytes: sum("uploadedBytes"),
+    lacking: lackingText(all.flatMap(({ lacking }) => lacking)),
   };
 }

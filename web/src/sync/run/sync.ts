@@ -10,14 +10,11 @@ import { canvasDomain, pageStores } from "../domains/canvas.ts";
 import { logsDomain } from "../domains/logs.ts";
 import { openSyncMedia } from "../media/open-media.ts";
 import { openWebdav } from "../webdav/open.ts";
-import { syncDomains } from "./course.ts";
-
-const MAX_TITLES = 3;
+import { shortList, syncDomains } from "./course.ts";
 
 /** Who finds another version on the open canvas than a moment ago has to know where his own one is. */
 function tellOthers(titles: string[]): void {
-  const named = [...titles.slice(0, MAX_TITLES), ...(titles.length > MAX_TITLES ? ["…"] : [])].join(" · ");
-  notify("info", translate("config.webdav.bothKept", { titles: named }), { duration: 12 });
+  notify("info", translate("config.webdav.bothKept", { titles: shortList(titles) }), { duration: 12 });
 }
 
 const domains = (server: string): SyncDomain[] => [
@@ -51,7 +48,7 @@ async function run(config: WebdavConfig, report: (event: SyncEvent) => void): Pr
   const client = openWebdav(config);
   const openMedia = ({ key, places }: SyncDomain) => openSyncMedia({ client, domain: key, ...(places && { places }) });
   const result = await syncDomains({ client, domains: domains(config.url), openMedia, report });
-  report({ stage: "同步完成", status: "success" });
+  report({ stage: result.lacking || "同步完成", status: "success" });
   return result;
 }
 

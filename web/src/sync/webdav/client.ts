@@ -1,3 +1,4 @@
+import { isHtml, visibleText } from "../../generation/shared/errors.ts";
 import type { ExpectedFile, FileTarget } from "../../lib/desktop/sync.ts";
 import type { WebdavConfig } from "../../types/ai-config.ts";
 import { authorization, fileAddress, folderAddress, segmentsOf } from "./address.ts";
@@ -26,6 +27,11 @@ export interface ReadState {
   content?: Blob | null;
 }
 
+/** The server began to answer, and the rest didn't come. */
+export class BrokenDownloadError extends Error {
+  override name = "BrokenDownloadError";
+}
+
 const isSuccess = (status: number) => status >= 200 && status < 300;
 
 /** A file that was written this very second has a weak tag, and later the same one as a strong tag. */
@@ -45,7 +51,9 @@ export function createWebdavClient(config: WebdavConfig, lines: WebdavLines, say
 
   const errorOf = ({ reason, message }: LineFailure): Error => {
     if (reason === "silent") return new Error(say("config.webdav.errors.requestTimeout"));
-    if (reason === "silent-download") return new Error(say("config.webdav.errors.downloadTimeout"));
+    if (reason === "silent-download") return new BrokenDownloadError(say("config.webdav.errors.downloadTimeout"));
+    if (reason === "cut")
+      return new BrokenDownloadError(say("config.webdav.errors.connectionFailed"), { cause: message });
     if (reason === "connection") return new Error(say("config.webdav.errors.connectionFailed"), { cause: message });
     return new Error(message);
   };
@@ -54,7 +62,8 @@ export function createWebdavClient(config: WebdavConfig, lines: WebdavLines, say
     if (status === 401 || status === 403) return new Error(say("config.webdav.errors.authenticationFailed"));
     if (status === 404) return new Error(say("config.webdav.errors.pathMissing"));
     const fallback = say(`config.webdav.errors.${failure}`);
-    const text = detail ? ` ${detail.slice(0, DETAIL_LENGTH)}` : "";
+    const words = isHtml(detail) ? visibleText(detail.replace(/<title\b[\s\S]*?<\/title>/i, "")) : detail;
+    const text = words && ` ${words.slice(0, DETAIL_LENGTH)}`;
     return new Error(say("config.webdav.errors.responseFailed", { fallback, status, detail: text }));
   }
 
@@ -149,9 +158,10 @@ export function createWebdavClient(config: WebdavConfig, lines: WebdavLines, say
     },
 
     /** What went out, or null when the file can't be read on this machine or is empty. */
-    async put(path: string, source: LocalSource, mimeType: string): Promise<MovedFile["file"] | null> {
+    async put(path: string, source: LocalSource, mimeType: string): Promise<MovedFile["file"] | "too-large" | null> {
       const reply = await put(path, source, mimeType);
       if (reply.state === "done") return reply.file;
+      if (reply.state === "refused" && reply.status === 413) return "too-large";
       if (reply.state === "refused") throw refusal(reply, "uploadFailed");
       if (reply.state !== "failed" || reply.reason === "file") return null;
       throw errorOf(reply);

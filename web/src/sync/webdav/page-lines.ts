@@ -94,7 +94,7 @@ export function pageLines(limitMs = LINE_LIMIT_MS): WebdavLines {
       try {
         // An older manifest from the browser's memory would undo what came since.
         const response = await fetch(url, { headers, cache: "no-store", signal: silence.signal });
-        answered = true;
+        answered = response.ok;
         if (!response.ok) return { state: "refused", status: response.status, detail: await response.text() };
         const parts: Uint8Array<ArrayBuffer>[] = [];
         const reader = response.body?.getReader();
@@ -107,8 +107,8 @@ export function pageLines(limitMs = LINE_LIMIT_MS): WebdavLines {
         const etag = response.headers.get("etag") ?? "";
         return { state: "done", etag, content, file: { bytes: content.size } };
       } catch (error) {
-        const silent = answered ? "silent-download" : "silent";
-        return failed(silence.signal.aborted ? silent : "connection", error);
+        if (silence.signal.aborted) return failed(answered ? "silent-download" : "silent", error);
+        return failed(answered ? "cut" : "connection", error);
       } finally {
         silence.clear();
       }

@@ -27,6 +27,7 @@ const result: SyncResult = {
   manifestBytes: 100,
   uploadedFiles: 6,
   uploadedBytes: 2048,
+  lacking: "",
 };
 
 /** Below the notices, which would catch the clicks. */
@@ -95,6 +96,18 @@ test("a sync goes on behind the closed dialog, none starts beside it, and its en
   const told = "Sync complete: 2 canvases, 3 assets, 9 records, and 6 files (2.0KB) uploaded";
   await expect.element(page.getByText(told)).toBeVisible();
   expect(webdav().lastSyncedAt).toBe(result.syncedAt);
+});
+
+test("what the server lacks is told in place of plain success", async () => {
+  const sync = playSync();
+  await openTab();
+  await button("Sync now").click();
+  const lacking = "Synced, but the server lacks 1 of your files: Bay.png";
+  sync.report({ stage: lacking, status: "success" });
+  sync.resolve({ ...result, lacking });
+  await expect.element(button("Sync now")).toBeEnabled();
+  await expect.poll(() => page.getByText(lacking).elements().length).toBe(2);
+  expect(page.getByText(/^Sync complete/).elements()).toEqual([]);
 });
 
 test("a failed sync says why and leaves the time of the last one", async () => {

@@ -354,6 +354,7 @@ export const config: Texts<typeof zh> = {
     failed: "WebDAV sync failed",
     completed:
       "Sync complete: {{projects}} canvases, {{assets}} assets, {{records}} records, and {{files}} files ({{bytes}}) uploaded",
+    lacking: "Synced, but the server lacks {{count}} of your files: {{names}}. Sync again on the machine that has them",
     domains: {
       canvas: "Canvases",
       assets: "My Assets",
@@ -383,6 +384,7 @@ export const config: Texts<typeof zh> = {
       downloadFailed: "Failed to read the WebDAV sync file",
       downloadTimeout: "Timed out while reading the WebDAV sync file",
       emptyUpload: "The upload file is empty; upload canceled",
+      tooLarge: "Left out, since the server refuses files of that size (413): {{names}}",
       uploadFailed: "Failed to upload the WebDAV sync file",
       directoryFailed: "Failed to create the remote WebDAV directory",
       requestTimeout: "The WebDAV request timed out. Check the network or remote service.",

@@ -327,6 +327,7 @@ export const config = {
     failed: "WebDAV 同步失败",
     completed:
       "同步完成：{{projects}} 张画布、{{assets}} 个素材、{{records}} 条记录，已上传 {{files}} 个文件（{{bytes}}）",
+    lacking: "已同步，但服务器上缺少 {{count}} 个文件：{{names}}。请在存有这些文件的设备上再次同步",
     domains: { canvas: "画布", assets: "我的素材", imageWorkbench: "生图工作台", videoWorkbench: "视频工作台" },
     stages: {
       waiting: "等待同步",
@@ -351,6 +352,7 @@ export const config = {
       downloadFailed: "读取 WebDAV 同步文件失败",
       downloadTimeout: "读取 WebDAV 同步文件超时",
       emptyUpload: "上传文件为空，已取消上传",
+      tooLarge: "已跳过服务器拒收的过大文件（413）：{{names}}",
       uploadFailed: "上传 WebDAV 同步文件失败",
       directoryFailed: "创建 WebDAV 远程目录失败",
       requestTimeout: "WebDAV 请求超时，请检查网络或远端服务状态",
