@@ -13,6 +13,7 @@ test("a tool is called by what it does, also under the name of whoever lends it"
 test("the telling arguments have lines of their own, and nothing of the rest is lost", () => {
   expect(describeArguments("bash", { command: "ls" })).toEqual({ rows: [{ label: "命令", value: "ls" }], rest: "" });
   expect(describeArguments("bash", { command: "" }).rows).toEqual([]);
+  expect(describeArguments("bash", { command: "ls \u202Ea" }).rows[0]?.value).toBe("ls [U+202E]a");
   expect(describeArguments("write", '{"path":"a.txt","content":"hi"}')).toEqual({
     rows: [{ label: "文件", value: "a.txt" }],
     rest: '{\n  "content": "hi"\n}',

@@ -1,6 +1,7 @@
 import { fieldsOf, isFilledText, isText } from "../../lib/agent/plain.ts";
 import { summarizeCanvasOps } from "../../project/ops/apply-canvas-ops.ts";
 import { type MessageKey, translate } from "../../ui/i18n/runtime.ts";
+import { exactText } from "../requests/exact-text.ts";
 import type { ToolItem } from "../transcript/types.ts";
 
 const NAMES = {
@@ -62,6 +63,8 @@ type Args = Record<string, unknown>;
 type Describe = (value: unknown, args: Args) => unknown;
 
 const asItIs: Describe = (value) => value;
+/** It stands beside the question whether this may run. */
+const exactly: Describe = (value) => (isText(value) ? exactText(value) : value);
 const lengthOf = (value: unknown) => (Array.isArray(value) ? value.length : 0);
 const ROUTES = [
   [/^\/$/, "home"],
@@ -77,9 +80,9 @@ const routeName: Describe = (value) => {
 
 /** What is worth a line of its own among the arguments of a tool. */
 const ROWS: Record<string, [argument: string, label: MessageKey, describe?: Describe][]> = {
-  bash: [["command", "agent.eventExtra.command"]],
-  edit: [["path", "agent.eventExtra.filePath"]],
-  write: [["path", "agent.eventExtra.filePath"]],
+  bash: [["command", "agent.eventExtra.command", exactly]],
+  edit: [["path", "agent.eventExtra.filePath", exactly]],
+  write: [["path", "agent.eventExtra.filePath", exactly]],
   read: [["path", "agent.eventExtra.filePath"]],
   site_navigate: [["path", "agent.eventExtra.targetPage", routeName]],
   canvas_create_text_node: [["text", "agent.eventExtra.textContent"]],
