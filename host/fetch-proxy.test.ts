@@ -83,6 +83,9 @@ test("bytes come by a plain request only, from wherever the service keeps them",
   expect(await ask(download)).toMatchObject({ status: 200, body: "", bytes });
   expect(await ask({ ...download, url: `${origin}/moved` })).toMatchObject({ status: 200, bytes });
   const failed = { id: "a", error: "remote_media_download_failed" };
+  expect(await ask({ ...download, namedBy: origin })).toMatchObject({ status: 200, bytes });
+  for (const namedBy of ["https://93.184.216.34/dav", "http://192.168.1.1/", "dav"])
+    expect(await ask({ ...download, namedBy }), namedBy).toEqual(failed);
   expect(await ask({ ...download, headers: { a: "b" } })).toEqual(failed);
   expect(await ask({ ...download, method: "POST" })).toEqual(failed);
   expect(await ask({ ...download, body: "a" })).toEqual(failed);

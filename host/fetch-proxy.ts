@@ -2,7 +2,7 @@ import { FETCH, type FetchProxyReply, type FetchProxyRequest } from "#lib/deskto
 import { type Door, UNTRUSTED_SENDER } from "./channels.ts";
 import type { HostContext } from "./context.ts";
 import { withoutSilenceLimit } from "./network.ts";
-import { fetchFollowing, isWebAddress, nearness } from "./redirects.ts";
+import { fetchFollowing, isWebAddress, liesFurtherInside } from "./redirects.ts";
 
 const HOP_BY_HOP_HEADERS = new Set([
   "connection",
@@ -38,9 +38,8 @@ export async function proxyFetch(
   const binary = responseType === "bytes";
   if (binary && !isPlainDownload(request)) throw new Error("invalid_binary_fetch_request");
 
-  const namer = URL.parse(request.namedBy ?? "");
-  if (request.namedBy !== undefined && (await nearness(url)) > (namer ? await nearness(namer) : 0))
-    throw new Error("invalid_fetch_url");
+  const { namedBy } = request;
+  if (namedBy !== undefined && (await liesFurtherInside(url, URL.parse(namedBy)))) throw new Error("invalid_fetch_url");
 
   const limit = startTimeLimit(request.timeoutMs);
   const ended = AbortSignal.any([signal, limit.signal]);

@@ -24,7 +24,7 @@ const PRIVATE_NETWORKS = subnets(
 );
 
 /** How far inside an address lies: 2 for this machine, 1 for a private network, 0 for the rest of the world. */
-export async function nearness({ hostname }: URL): Promise<number> {
+async function nearness({ hostname }: URL): Promise<number> {
   const name = hostname.replace(/^\[|\]$/g, "");
   // Behind a proxy only that may know the name.
   const addresses = isIP(name) ? [name] : (await lookup(name, { all: true }).catch(() => [])).map((one) => one.address);
@@ -32,6 +32,10 @@ export async function nearness({ hostname }: URL): Promise<number> {
   if (isIn(THIS_MACHINE)) return 2;
   return isIn(PRIVATE_NETWORKS) ? 1 : 0;
 }
+
+/** Nobody outside may lead a request to what only this machine or its network can reach. */
+export const liesFurtherInside = async (url: URL, namer: URL | null): Promise<boolean> =>
+  (await nearness(url)) > (namer ? await nearness(namer) : 0);
 
 export const isWebAddress = (url: URL | null): url is URL =>
   url !== null && ["http:", "https:"].includes(url.protocol) && !hasCredentials(url);
@@ -64,7 +68,7 @@ export async function fetchFollowing<A extends Answer>(
     await response.body?.cancel();
     const next = URL.parse(location, url.href);
     if (!isWebAddress(next)) throw new Error("The service leads to an address that can't be asked");
-    if ((await nearness(next)) > (await nearness(first))) {
+    if (await liesFurtherInside(next, first)) {
       throw new Error("The service leads into this machine or a private network");
     }
     const headers = new Headers(request.headers);

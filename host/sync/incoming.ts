@@ -1,14 +1,15 @@
 import { createHash } from "node:crypto";
 import { open, rm } from "node:fs/promises";
-import type { ExpectedFile, FileTarget, TransferReply } from "#lib/desktop/sync.ts";
+import { type ExpectedFile, type FileTarget, LONGEST_LIST, type TransferReply } from "#lib/desktop/sync.ts";
 import type { FileDigest } from "../assets/files.ts";
-import { type FileRooms, FileTrouble, fileTrouble } from "./outgoing.ts";
+import { type FileRooms, fileTrouble } from "./outgoing.ts";
 
 type Pieces = AsyncIterable<Uint8Array>;
 type Received = Pick<Extract<TransferReply, { state: "done" }>, "file" | "content" | "commit">;
 
-/** No page can read more as a text. */
-const LONGEST_TEXT = 512 * 2 ** 20;
+export class EndlessListError extends Error {
+  override name = "EndlessListError";
+}
 
 /** Hands on each piece; undefined when it isn't the expected file. */
 async function receive(
@@ -42,7 +43,7 @@ export async function receiveInto(
     let bytes = 0;
     const file = await receive(pieces, expected, (piece) => {
       bytes += piece.length;
-      if (!expected && bytes > LONGEST_TEXT) throw new FileTrouble("The server's list is longer than 512 MB");
+      if (!expected && bytes > LONGEST_LIST) throw new EndlessListError();
       parts.push(piece);
     });
     return file && { file, content: Buffer.concat(parts) };

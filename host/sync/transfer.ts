@@ -4,7 +4,7 @@ import { NoPlaceError } from "../assets/asset-folder.ts";
 import { isMissingError } from "../assets/files.ts";
 import { messageOf } from "../channels.ts";
 import { fetchFollowing, isWebAddress } from "../redirects.ts";
-import { receiveInto } from "./incoming.ts";
+import { EndlessListError, receiveInto } from "./incoming.ts";
 import { type FileRooms, FileTrouble, fileTrouble, openSource } from "./outgoing.ts";
 import { sendStreaming } from "./send.ts";
 import { watchSilence } from "./silence.ts";
@@ -78,6 +78,7 @@ export async function transfer(
     const message = messageOf(error);
     if (request.target && error instanceof FileTrouble && hasNoPlace(error)) return { state: "unplaced" };
     if (error instanceof FileTrouble) return { state: "failed", reason: "file", message };
+    if (error instanceof EndlessListError) return { state: "failed", reason: "endless", message };
     const [silent, broken] = answered && request.target ? DOWNLOAD_FAILURES : REQUEST_FAILURES;
     return { state: "failed", reason: silence.signal.aborted ? silent : broken, message };
   } finally {

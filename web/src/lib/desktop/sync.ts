@@ -54,9 +54,13 @@ export type TransferReply =
   | { state: "unplaced" }
   /**
    * "silent": no byte moved for too long, before the answer or within it. "cut": the connection broke off within the
-   * answer. "file": the trouble is on this machine.
+   * answer. "endless": it is longer than any list. "file": the trouble is on this machine.
    */
-  | { state: "failed"; reason: "silent" | "silent-download" | "connection" | "cut" | "file"; message: string };
+  | { state: "failed"; reason: TransferFailure; message: string };
+type TransferFailure = "silent" | "silent-download" | "connection" | "cut" | "endless" | "file";
+
+/** No page can read more as a text. */
+export const LONGEST_LIST = 512 * 2 ** 20;
 
 export const SYNC = {
   /** Moves one file between a server and this machine, without holding it in memory. Never fails. */

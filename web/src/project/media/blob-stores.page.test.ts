@@ -80,6 +80,8 @@ test("on the desktop the host downloads what pages may not read, and is told whe
   expect(direct).not.toHaveBeenCalled();
   request.mockResolvedValueOnce({ error: "no way there" });
   expect(await (await downloadRemoteMedia(film)).text()).toBe("direct");
+  request.mockResolvedValueOnce({ error: "further inside" });
+  await expect(downloadRemoteMedia(film, undefined, "https://dav.test")).rejects.toThrow("further inside");
 
   request.mockReturnValueOnce(new Promise(() => {}));
   const stop = new AbortController();

@@ -52,7 +52,8 @@ async function downloadThroughHost(url: string, signal?: AbortSignal, namedBy?: 
     if (status < 200 || status > 299) throw new DownloadStatusError(status);
     return bytes && blobOf(bytes as Uint8Array<ArrayBuffer>, headers);
   } catch (error) {
-    if (error instanceof DownloadStatusError) throw error;
+    // Only the host knows how far inside an address lies, and where it leads.
+    if (error instanceof DownloadStatusError || namedBy) throw error;
     signal?.throwIfAborted();
     // The browser may know a way that the host doesn't, such as the system's proxy.
     return undefined;
@@ -67,7 +68,8 @@ function decodeDataUrl(url: string): Blob | undefined {
 
 /**
  * The bytes at an address. Services seldom let pages read what they have made: on the desktop the host fetches it. A
- * page that tells of an error is never taken for the medium.
+ * page that tells of an error is never taken for the medium. An address that some server names may lie no further
+ * inside than that server itself.
  */
 export async function downloadRemoteMedia(url: string, signal?: AbortSignal, namedBy?: string): Promise<Blob> {
   signal?.throwIfAborted();

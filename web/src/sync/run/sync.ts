@@ -1,3 +1,4 @@
+import { completeBaseUrl } from "../../generation/config/channels.ts";
 import { useAssetLibraryStore } from "../../generation/library/asset-library-store.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { useScriptEntityStore } from "../../project/store/script-entity-store.ts";
@@ -47,7 +48,7 @@ async function run(config: WebdavConfig, report: (event: SyncEvent) => void): Pr
   await until(useAssetLibraryStore, ({ hydrated }) => hydrated);
   const client = openWebdav(config);
   const openMedia = ({ key, places }: SyncDomain) => openSyncMedia({ client, domain: key, ...(places && { places }) });
-  const result = await syncDomains({ client, domains: domains(config.url), openMedia, report });
+  const result = await syncDomains({ client, domains: domains(completeBaseUrl(config.url)), openMedia, report });
   report({ stage: result.lacking || "同步完成", status: "success" });
   return result;
 }

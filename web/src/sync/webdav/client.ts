@@ -15,7 +15,8 @@ type ErrorText =
   | "authenticationFailed"
   | "pathMissing"
   | "responseFailed"
-  | "emptyUpload";
+  | "emptyUpload"
+  | "endlessList";
 
 const DETAIL_LENGTH = 120;
 
@@ -50,6 +51,7 @@ export function createWebdavClient(config: WebdavConfig, lines: WebdavLines, say
   const headers = authorization(config);
 
   const errorOf = ({ reason, message }: LineFailure): Error => {
+    if (reason === "endless") return new Error(say("config.webdav.errors.endlessList"));
     if (reason === "silent") return new Error(say("config.webdav.errors.requestTimeout"));
     if (reason === "silent-download") return new BrokenDownloadError(say("config.webdav.errors.downloadTimeout"));
     if (reason === "cut")

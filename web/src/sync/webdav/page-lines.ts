@@ -1,4 +1,4 @@
-import type { ExpectedFile } from "../../lib/desktop/sync.ts";
+import { type ExpectedFile, LONGEST_LIST } from "../../lib/desktop/sync.ts";
 import {
   bytesIn,
   LINE_LIMIT_MS,
@@ -97,9 +97,15 @@ export function pageLines(limitMs = LINE_LIMIT_MS): WebdavLines {
         answered = response.ok;
         if (!response.ok) return { state: "refused", status: response.status, detail: await response.text() };
         const parts: Uint8Array<ArrayBuffer>[] = [];
+        let bytes = 0;
         const reader = response.body?.getReader();
         for (let part = await reader?.read(); part?.value; part = await reader?.read()) {
           silence.moved();
+          bytes += part.value.length;
+          if (bytes > (expected?.bytes ?? LONGEST_LIST)) {
+            await reader?.cancel();
+            return expected ? { state: "damaged" } : failed("endless", "No list is as long");
+          }
           parts.push(part.value);
         }
         const content = new Blob(parts);

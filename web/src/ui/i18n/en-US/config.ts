@@ -383,6 +383,7 @@ export const config: Texts<typeof zh> = {
       testFailed: "WebDAV connection test failed",
       downloadFailed: "Failed to read the WebDAV sync file",
       downloadTimeout: "Timed out while reading the WebDAV sync file",
+      endlessList: "The sync manifest on the server is longer than 512 MB, so it was not read",
       emptyUpload: "The upload file is empty; upload canceled",
       tooLarge: "Left out, since the server refuses files of that size (413): {{names}}",
       uploadFailed: "Failed to upload the WebDAV sync file",

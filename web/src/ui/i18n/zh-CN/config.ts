@@ -351,6 +351,7 @@ export const config = {
       testFailed: "WebDAV 连接测试失败",
       downloadFailed: "读取 WebDAV 同步文件失败",
       downloadTimeout: "读取 WebDAV 同步文件超时",
+      endlessList: "服务器上的同步清单超过 512 MB，已停止读取",
       emptyUpload: "上传文件为空，已取消上传",
       tooLarge: "已跳过服务器拒收的过大文件（413）：{{names}}",
       uploadFailed: "上传 WebDAV 同步文件失败",
