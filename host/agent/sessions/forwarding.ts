@@ -3,7 +3,7 @@ import { fieldsOf, isText } from "#lib/agent/plain.ts";
 
 /** Each piece of an answer brings the whole answer: more often than this nobody sees it, and it would block the way. */
 const UPDATE_INTERVAL = 50;
-/** The page draws it anew each time. A long one needs its time, and the user his turn between. */
+/** The page reads and draws it anew each time. A long one needs its time, and the user his turn between. */
 const CHARACTERS_PER_MS = 250;
 
 /**
@@ -14,12 +14,14 @@ export function forwardEvents(session: AgentSession, push: (event: { type: strin
   let latest: object | undefined;
   let timer: NodeJS.Timeout | undefined;
   let nextAt = Number.NEGATIVE_INFINITY;
-  const flush = () => {
+  const forget = () => {
     clearTimeout(timer);
     timer = undefined;
-    if (!latest) return;
-    const message = latest;
     latest = undefined;
+  };
+  const flush = () => {
+    const message = latest;
+    forget();
     nextAt = performance.now() + Math.max(UPDATE_INTERVAL, JSON.stringify(message).length / CHARACTERS_PER_MS);
     push({ type: "message_update", message } as { type: string });
   };
@@ -31,7 +33,8 @@ export function forwardEvents(session: AgentSession, push: (event: { type: strin
       else timer ??= setTimeout(flush, wait);
       return;
     }
-    flush();
+    // It brings the whole answer itself.
+    if (event.type === "message_end") forget();
     push(forPage(event));
     if (event.type !== "message_end" && event.type !== "compaction_end") return;
     // The runtime stores a message right after its listeners, and goes on only later.
@@ -44,7 +47,7 @@ export function forwardEvents(session: AgentSession, push: (event: { type: strin
   });
   return () => {
     unsubscribe();
-    clearTimeout(timer);
+    forget();
   };
 }
 
@@ -63,7 +66,8 @@ function forPage(event: AgentSessionEvent): { type: string } {
   }
   // Of a whole run only the last answer is read, for its token counts.
   if (type !== "agent_end") return asShown(event);
-  return asShown({ ...event, messages: event.messages.filter(({ role }) => role === "assistant").slice(-1) });
+  const answer = event.messages.findLast((message) => message.role === "assistant");
+  return { ...event, messages: answer ? [{ role: answer.role, usage: answer.usage }] : [] } as { type: string };
 }
 
 /** The same value with what the panel shows of it: without pictures, which the page has itself, and with short results. */

@@ -73,7 +73,7 @@ export function failRun(message: string): void {
 export function followConversation({ kind, payload }: AgentSessionEnvelope): void {
   const event = fieldsOf(payload) ?? {};
   if (kind === "agent") {
-    if (event.type === "message_update") noteFirstToken(event);
+    if (event.type === "message_update" || event.type === "message_end") noteFirstToken(event);
     if (!SHOWN_EVENTS.includes(event.type)) logEvent(event);
     const transcript = applyAgentEvent(getState().transcript, event, Date.now());
     setState({ transcript, ...stateAfter(event, transcript) });
@@ -127,7 +127,8 @@ function logEvent(event: Record<string, unknown>): void {
 }
 
 function noteFirstToken({ message }: Record<string, unknown>): void {
-  if (sentAt === undefined || !messageText(fieldsOf(message)?.content)) return;
+  const { role, content } = fieldsOf(message) ?? {};
+  if (sentAt === undefined || role !== "assistant" || !messageText(content)) return;
   log(translate("agent.ttfb"), `${Math.round(performance.now() - sentAt)}ms`);
   sentAt = undefined;
 }

@@ -41,8 +41,8 @@ export class AsWritten extends Component<Props, State> {
     return (
       <div className="select-text whitespace-pre-wrap text-[13.5px] [overflow-wrap:anywhere]">
         {text.match(PIECES)?.map((piece, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: pieces only follow one another.
           <p
+            // biome-ignore lint/suspicious/noArrayIndexKey: pieces only follow one another.
             key={index}
             className="[content-visibility:auto]"
             style={{ containIntrinsicHeight: `auto ${piece.length * HEIGHT_OF_LETTER}px` }}
