@@ -7,11 +7,11 @@ import { useConversationStore } from "../state/conversation-store.ts";
 import { ActivityRow } from "./activity-row.tsx";
 import { Turns } from "./turns.tsx";
 
-/** The conversation in the panel, and below it what waits for the user. Its end stays in sight until he scrolls up. */
+/** The conversation in the panel, and below it what waits for the user. Its end stays in sight until he scrolls up, and is there again when he sends a prompt. */
 export function MessageList({ children }: { children?: ReactNode }) {
   const { t } = useTranslation();
   const transcript = useConversationStore((state) => state.transcript);
-  const isBusy = useConversationStore((state) => state.phase !== "idle");
+  const phase = useConversationStore((state) => state.phase);
   const { scrollRef, contentRef, isAtBottom, scrollToBottom, state } = useStickToBottom({
     initial: "instant",
     resize: "instant",
@@ -22,13 +22,17 @@ export function MessageList({ children }: { children?: ReactNode }) {
     for (const { current } of [scrollRef, contentRef]) if (current) follow.observe(current);
     return () => follow.disconnect();
   }, [scrollRef, contentRef, scrollToBottom, state]);
+  // Who sends a prompt wants to see it, and what comes of it, wherever he has been reading.
+  useEffect(() => {
+    if (phase === "sending") void scrollToBottom("instant");
+  }, [phase, scrollToBottom]);
   return (
     <div className="relative min-h-0 flex-1">
       <div ref={scrollRef} className="size-full overflow-y-auto overscroll-contain">
         <div ref={contentRef} className="flex flex-col gap-5 px-4 pt-2 pb-5">
           <Turns turns={transcript} from="latest" />
           {children}
-          {isBusy && !children && <ActivityRow last={transcript.at(-1)?.items.at(-1)} />}
+          {phase !== "idle" && !children && <ActivityRow last={transcript.at(-1)?.items.at(-1)} />}
         </div>
       </div>
       {!isAtBottom && (
