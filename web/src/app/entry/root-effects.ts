@@ -6,11 +6,10 @@ import { followProviders } from "../../generation/config/let-in-providers.ts";
 import { followLibrary } from "../../generation/library/follow-library.ts";
 import { useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
 import { startPlugins } from "../../plugins/start.ts";
-import { onFilesUnreadable } from "../../project/media/project-files.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
-import { notify } from "../../ui/controls/notify.tsx";
 import { showCutOffTexts } from "./cut-off-texts.ts";
 import { directImport } from "./direct-import.tsx";
+import { showHiddenFiles } from "./hidden-files.ts";
 import { keepRoomForCanvas } from "./room-for-canvas.ts";
 import { showSaveNotices } from "./save-notices.ts";
 import { refuseStrayDrops } from "./stray-drops.ts";
@@ -32,13 +31,10 @@ export function useRootEffects() {
   useEffect(() => keepRoomForCanvas(), []);
   useEffect(() => refuseStrayDrops(), []);
   useEffect(() => showCutOffTexts(), []);
+  useEffect(() => showHiddenFiles(), []);
   useEffect(() => followEntityRefs(), []);
   useEffect(() => followLibrary(), []);
   useEffect(() => startPlugins(), []);
-  useEffect(
-    () => onFilesUnreadable((id, reason) => notify("error", reason, { key: `unreadable:${id}`, duration: 0 })),
-    [],
-  );
   useEffect(() => {
     const agent = window.lumavane?.agent;
     if (!agent) return;

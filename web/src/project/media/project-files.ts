@@ -110,12 +110,12 @@ export function readProjectFile(ref: ProjectFileAssetRef): Promise<AssetReadResu
   return files.read(keyOf(ref), () => (projectBridge() ? readFromHost(ref) : readKeptFile(ref)));
 }
 
-let tellUnreadable = (_projectId: string, _reason: string) => {};
-/** Told when the list of a project's files can't be read, perhaps once for each of them. */
-export function onFilesUnreadable(tell: typeof tellUnreadable): () => void {
-  tellUnreadable = tell;
+let tellRead = (_projectId: string, _error: string) => {};
+/** Told after each file that was asked of the host, with the host's words when it didn't come. */
+export function onProjectFileRead(tell: typeof tellRead): () => void {
+  tellRead = tell;
   return () => {
-    tellUnreadable = () => {};
+    tellRead = () => {};
   };
 }
 
@@ -125,10 +125,7 @@ async function readFromHost(ref: ProjectFileAssetRef): Promise<AssetReadResult<P
   const reply = await projectBridge()
     ?.read({ workspacePath, ref })
     .catch(() => undefined);
-  // One file that is gone shows that itself. A damaged list hides them all, though they are there.
-  if (reply?.ok === false && reply.error.startsWith("资产索引")) {
-    tellUnreadable(ref.projectId, reply.error);
-  }
+  if (reply) tellRead(ref.projectId, reply.ok ? "" : reply.error);
   return reply?.ok ? reply.value : null;
 }
 

@@ -13,6 +13,7 @@ import { shareDone, stageLabel } from "./sync-stages.ts";
 import { WebdavTab } from "./webdav-tab.tsx";
 
 vi.mock("../../../sync/run/sync.ts", () => ({ webdavSync: vi.fn() }));
+vi.mock("../../../sync/webdav/open.ts", () => ({ openWebdav: () => ({ test: async () => undefined }) }));
 
 const button = (name: string) => page.getByRole("button", { name, exact: true });
 const webdav = () => useAiConfigStore.getState().webdav;
@@ -121,6 +122,9 @@ test("a failed sync says why and leaves the time of the last one", async () => {
   await expect.element(page.getByRole("listitem").filter({ hasText: /^Canvases/ })).toHaveTextContent("No room left");
   expect(webdav().lastSyncedAt).toBe(result.syncedAt);
   await expect.element(page.getByText(/^Last synced 03\/0/)).toBeVisible();
+
+  await button("Test connection").click();
+  await expect.element(page.getByText("No room left")).not.toBeInTheDocument();
 });
 
 test("stages are told in the user's language, anything else as it is, and each has its bar", () => {

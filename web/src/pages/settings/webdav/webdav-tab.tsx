@@ -77,6 +77,8 @@ async function testConnection(): Promise<void> {
   try {
     const { openWebdav } = await import("../../../sync/webdav/open.ts");
     await openWebdav(webdav).test();
+    // What it said no longer holds.
+    if (useSyncStore.getState().hasFailed) forgetLastSync();
     notify("success", translate("config.webdav.available"));
   } catch (error) {
     notify("error", (error instanceof Error && error.message) || translate("config.webdav.testFailed"));

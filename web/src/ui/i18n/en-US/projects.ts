@@ -24,5 +24,12 @@ export const projects: Texts<typeof zh> = {
     restored:
       "The project database was damaged, so your projects were restored from a backup. Changes from the last minute before that may be missing.",
   },
+  files: {
+    damaged: "This project's files can't be shown, because their list is damaged. It won't be overwritten: {{path}}",
+    unsupported:
+      "This project's files can't be shown, because their list is from another version of the app. It won't be overwritten: {{path}}",
+    ofOtherProject:
+      "This project's files can't be shown, because their list belongs to another project. It won't be overwritten: {{path}}",
+  },
   detail: { subtitle: "Canvases in this project" },
 };
