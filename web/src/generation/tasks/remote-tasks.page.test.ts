@@ -296,6 +296,23 @@ test("a service that knows its requests by a key gets the same one until it has 
   expect(await getImageBlob(one.node().metadata.images?.[0]?.storageKey ?? "")).toBeInstanceOf(Blob);
 });
 
+test("a picture that isn't found at its address at first arrives all the same", async () => {
+  const one = room("missing", { name: "glm-image", capability: "image" }, { provider: "zhipu" }, ["a"]);
+  const { fetch } = window;
+  let looks = 0;
+  const spy = vi.spyOn(window, "fetch").mockImplementation(async (input, init) => {
+    if (!String(input).endsWith("/media/picture.png?of=a%20mist")) return fetch(input, init);
+    looks += 1;
+    return looks === 1 ? new Response("", { status: 404 }) : fetch(input, init);
+  });
+  await one.user.setTasks("done");
+  await one.start({ prompt: "a mist" });
+  await vi.waitFor(() => expect(one.shown()?.status).toBe("succeeded"), { timeout: 5_000 });
+  spy.mockRestore();
+  expect(looks).toBe(2);
+  expect(await one.sent("POST")).toHaveLength(1);
+});
+
 test("a stop keeps the pictures that are there and ends the others", async () => {
   const one = room("stop", PICTURE, { provider: "hiapi" }, ["a", "b", "c"]);
   await one.start();
