@@ -1,4 +1,5 @@
 import * as http from "node:http";
+import * as tls from "node:tls";
 
 interface Dispatcher {
   dispatch(options: object, handler: object): boolean;
@@ -12,6 +13,28 @@ export function followProxySettings(env: NodeJS.ProcessEnv): () => void {
   if (!("setGlobalProxyFromEnv" in http)) return () => {};
   const exceptions = [env.no_proxy || env.NO_PROXY, THIS_MACHINE].filter(Boolean).join();
   return http.setGlobalProxyFromEnv({ ...env, no_proxy: exceptions, NO_PROXY: exceptions });
+}
+
+let windowIsThere: Promise<unknown> = Promise.resolve();
+let trusted: Promise<void> | undefined;
+
+/** Node trusts its own certificates alone. Reading the system's takes a moment, so the first request does it. */
+export const trustSystemCertificates = (): Promise<void> =>
+  (trusted ??= windowIsThere
+    .then(() => {
+      const certificates = [...tls.getCACertificates("default"), ...tls.getCACertificates("system")];
+      tls.setDefaultCACertificates([...new Set(certificates)]);
+    })
+    .catch((error) => console.error("[network] the system's certificates:", error)));
+
+/** What the program asks while it starts shall not hold up the window with them. */
+export function sendTrustingSystem(window: Promise<unknown>): void {
+  windowIsThere = window;
+  const send = globalThis.fetch;
+  globalThis.fetch = async (input, init) => {
+    await trustSystemCertificates();
+    return send(input, init);
+  };
 }
 
 /** Node gives up after five silent minutes; some models think longer before their first word. */

@@ -1,5 +1,5 @@
 import { startHost } from "./main.ts";
-import { followProxySettings } from "./network.ts";
+import { followProxySettings, sendTrustingSystem } from "./network.ts";
 import { createChromiumShell } from "./shell/chromium.ts";
 import { showStartFailure } from "./shell/start-failure.ts";
 
@@ -7,8 +7,11 @@ import { showStartFailure } from "./shell/start-failure.ts";
 process.on("uncaughtException", (error) => console.error("[host] unexpected:", error));
 
 followProxySettings(process.env);
+const { promise: window, resolve: windowIsThere } = Promise.withResolvers<void>();
+sendTrustingSystem(window);
 try {
   await startHost(await createChromiumShell(), process);
+  windowIsThere();
 } catch (error) {
   console.error("[host] start failed:", error);
   await showStartFailure(error instanceof Error ? error.message : String(error)).catch(() => {});
