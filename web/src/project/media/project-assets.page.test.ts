@@ -7,6 +7,7 @@ import {
 } from "../../lib/assets/records.ts";
 import type { LumavaneBridge } from "../../lib/desktop/types.ts";
 import type { ProjectFileAssetRef } from "../../types/media.ts";
+import { createProjectRecord } from "../store/project-records.ts";
 import { useProjectStore } from "../store/project-store.ts";
 import {
   ensureProjectAssetWorkspace,
@@ -63,6 +64,14 @@ function createHost() {
       },
       stat: async () => ({ ok: true, value: { status: "missing" } }),
       restore: async () => ({ ok: false, error: "refused" }),
+      findMovedWorkspaces: async (folders: Record<string, string>) => ({
+        ok: true,
+        value: Object.fromEntries(
+          Object.entries(folders).flatMap(([id, path]) =>
+            path.startsWith("/old") ? [[id, path.replace("/old", "/new")]] : [],
+          ),
+        ),
+      }),
       onChanged(listener: (event: ProjectAssetChange) => void) {
         listeners.add(listener);
         return () => listeners.delete(listener);
@@ -183,6 +192,22 @@ test("files of a deleted project can still be read, after a restart too: others 
   const restarted = "./project-files.ts?restarted";
   const { readProjectFile }: typeof import("./project-files.ts") = await import(/* @vite-ignore */ restarted);
   expect((await readProjectFile(assetRef as ProjectFileAssetRef))?.record).toMatchObject({ assetId: "a1" });
+});
+
+test("after the home folder was renamed, files are read and written below the new one, and no project counts as changed", async () => {
+  const updatedAt = "2027-01-01T00:00:00.000Z";
+  const film = { ...createProjectRecord("Film"), id: "p", updatedAt, workspacePath: "/old/film" };
+  const deleted = { ...film, id: "deleted", workspacePath: "/old/deleted" };
+  useProjectStore.setState({ hydrated: false, hydrationStatus: "pending", projects: [film, deleted] });
+  useProjectStore.getState().deleteProjects(["deleted"]);
+  useProjectStore.setState({ hydrated: true, hydrationStatus: "success" });
+
+  const read = vi.spyOn(host.bridge.projectAssets, "read");
+  const ref = { backend: "project-file", projectId: "deleted", assetId: "a" } as ProjectFileAssetRef;
+  await Promise.all([storeCanvasImage(PIXEL, target), getCanvasAssetBlob(ref)]);
+  expect(host.writes[0]?.workspacePath).toBe("/new/film");
+  expect(read).toHaveBeenCalledWith({ workspacePath: "/new/deleted", ref });
+  expect(useProjectStore.getState().projects).toEqual([{ ...film, workspacePath: "/new/film" }]);
 });
 
 test("what the host refuses is told, and what can't be read gives the fallback", async () => {

@@ -15,13 +15,8 @@ import { getImageBlob, resolveImageUrl, setImageBlob, uploadImage } from "./imag
 import { readLibraryAssetBlob, readLibraryAssetUrl } from "./library-files.ts";
 import { loadImageMeta, loadPlayableMeta } from "./media-meta.ts";
 import { getMediaBlob, type MediaKind, resolveMediaUrl, setMediaBlob, uploadMedia } from "./media-store.ts";
-import {
-  cacheProjectFile,
-  projectBridge,
-  readProjectFileUrl,
-  readSyncedProjectAsset,
-  recordedWorkspace,
-} from "./project-files.ts";
+import { cacheProjectFile, projectBridge, readProjectFileUrl, readSyncedProjectAsset } from "./project-files.ts";
+import { foldersFound, recordedWorkspace } from "./project-folders.ts";
 import { downloadRemoteMedia } from "./remote-download.ts";
 
 export {
@@ -71,6 +66,7 @@ async function requestWorkspace(projectId: string, projectTitle: string): Promis
 /** The project's folder; one that has none gets it from the host. */
 export async function ensureProjectAssetWorkspace(input: WorkspaceInput): Promise<WorkspaceReply> {
   const { projectId, projectTitle = "" } = input;
+  await foldersFound();
   const path = recordedWorkspace(projectId) ?? input.workspacePath;
   if (path) return { ok: true, path };
   // The folder's name comes from the title, so two requests at once could make two folders.

@@ -1,9 +1,10 @@
 import type { AssetReadResult, ProjectAssetChange, ProjectAssetRecord } from "../../lib/assets/records.ts";
-import { settings } from "../../lib/storage/settings.ts";
 import type { AssetRef, ProjectFileAssetRef } from "../../types/media.ts";
-import { useProjectStore } from "../store/project-store.ts";
 import { FileUrlCache, fileBlob } from "./file-url-cache.ts";
 import { readKeptFile } from "./kept-files.ts";
+import { folderToRead } from "./project-folders.ts";
+
+export { recordedWorkspace } from "./project-folders.ts";
 
 type ProjectBridge = NonNullable<Window["lumavane"]>["projectAssets"];
 type AssetId = Pick<ProjectFileAssetRef, "projectId" | "assetId">;
@@ -17,39 +18,6 @@ const keyOf = ({ projectId, assetId }: AssetId): string => `${projectId}:${asset
 const subjectOf = (event: ProjectAssetChange): AssetId => (event.type === "missing" ? event.ref : event.record);
 
 export const projectBridge = (): ProjectBridge | undefined => window.lumavane?.projectAssets;
-
-/** The project's folder as it is recorded now. A folder may move while a result is on its way. */
-export const recordedWorkspace = (projectId: string): string | undefined =>
-  useProjectStore.getState().projects.find((project) => project.id === projectId)?.workspacePath;
-
-/**
- * Folders of projects that were deleted. The files in them stay, and others may still need them: nodes that were copied
- * before and are pasted now, characters whose script was copied to another project.
- */
-const LEFT_FOLDERS_KEY = "lumavane:left_folders";
-function leftFolders(): Record<string, string | undefined> {
-  try {
-    return JSON.parse(settings.getItem(LEFT_FOLDERS_KEY) ?? "{}");
-  } catch {
-    return {};
-  }
-}
-useProjectStore.subscribe(({ projects }, before) => {
-  if (projects.length >= before.projects.length) return;
-  const kept = new Set(projects.map(({ id }) => id));
-  const left = before.projects.filter(({ id, workspacePath }) => workspacePath && !kept.has(id));
-  if (left.length === 0) return;
-  const folders = { ...leftFolders(), ...Object.fromEntries(left.map((one) => [one.id, one.workspacePath])) };
-  try {
-    settings.setItem(LEFT_FOLDERS_KEY, JSON.stringify(folders));
-  } catch (error) {
-    console.error("[storage]", LEFT_FOLDERS_KEY, error);
-  }
-});
-
-/** Where files of a project can be read, also when it is gone. */
-const folderToRead = (projectId: string): string | undefined =>
-  recordedWorkspace(projectId) ?? leftFolders()[projectId];
 
 /** Lasts for the page's life: an address must never outlive the content that it was made from. */
 function followChanges(): void {
@@ -120,7 +88,7 @@ export function onProjectFileRead(tell: typeof tellRead): () => void {
 }
 
 async function readFromHost(ref: ProjectFileAssetRef): Promise<AssetReadResult<ProjectAssetRecord> | null> {
-  const workspacePath = folderToRead(ref.projectId);
+  const workspacePath = await folderToRead(ref.projectId);
   if (!workspacePath) return null;
   const reply = await projectBridge()
     ?.read({ workspacePath, ref })
@@ -143,7 +111,7 @@ export async function readSyncedProjectAsset(
 
 export async function statSyncedProjectAsset(ref: ProjectFileAssetRef): Promise<ProjectAssetRecord | null> {
   if (!projectBridge()) return (await readKeptFile(ref))?.record ?? null;
-  const workspacePath = folderToRead(ref.projectId);
+  const workspacePath = await folderToRead(ref.projectId);
   if (!workspacePath) return null;
   const reply = await projectBridge()
     ?.stat({ workspacePath, ref })
