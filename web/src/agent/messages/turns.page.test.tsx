@@ -57,3 +57,25 @@ test("the end stays in sight when a turn is drawn anew and when the list gets le
   await expect.poll(() => box.clientHeight).toBe(240);
   await expect.poll(hidden).toBeLessThan(2);
 });
+
+test("whoever has scrolled up sees the prompt that he sends, and the answer that comes at once", async () => {
+  const [turn] = turns as [Turn];
+  const shown = [turn, { ...turn, id: "second" }];
+  useConversationStore.setState({ transcript: shown, phase: "idle" });
+  const screen = await render(
+    <div className="flex flex-col" style={{ height: 300 }}>
+      <MessageList />
+    </div>,
+  );
+  const box = screen.container.querySelector(".overflow-y-auto") as HTMLElement;
+  const hidden = () => box.scrollHeight - box.clientHeight - box.scrollTop;
+  await expect.poll(hidden).toBeLessThan(2);
+  box.dispatchEvent(new WheelEvent("wheel", { deltaY: -400 }));
+  box.scrollTop -= 400;
+  await expect.poll(hidden).toBeGreaterThan(300);
+  useConversationStore.setState({ phase: "sending" });
+  await expect.poll(hidden).toBeLessThan(2);
+  useConversationStore.setState({ transcript: [...shown, { ...turn, id: "third" }], phase: "running" });
+  await expect.element(screen.getByText("Step 0").nth(2)).toBeVisible();
+  await expect.poll(hidden).toBeLessThan(2);
+});

@@ -5,8 +5,10 @@ import type { AgentUserInputResponse } from "../../lib/desktop/agent.ts";
 import { Button } from "../../ui/controls/button.tsx";
 import { Textarea } from "../../ui/controls/textarea.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
+import { useAnswerDraft } from "./answer-drafts.ts";
 import { ChoiceButton } from "./choice-button.tsx";
-import { QuestionField, useFormAnswers } from "./question-form.tsx";
+import { isAnswered, toAnswer } from "./form-answers.ts";
+import { QuestionField } from "./question-form.tsx";
 import { RequestCard } from "./request-card.tsx";
 
 /** A question of the agent. Give it another `key` for another request. */
@@ -19,17 +21,19 @@ export function QuestionCard({
   onAnswer: (response: AgentUserInputResponse) => Promise<boolean>;
 }) {
   const { t } = useTranslation();
-  const [value, setValue] = useState("");
+  const { value, form, setValue, setField } = useAnswerDraft(request);
   const [isSending, setIsSending] = useState(false);
-  const form = useFormAnswers(request.method === "form" ? request.questions : []);
   const send = async (response: AgentUserInputResponse) => {
     setIsSending(true);
     // What arrived takes the card away.
     if (!(await onAnswer(response))) setIsSending(false);
   };
-  const isReady = request.method === "select" ? value !== "" : form.isComplete;
+  const isReady =
+    request.method === "select" ? value !== "" : form.every(({ question, draft }) => isAnswered(question, draft));
   const response = (): AgentUserInputResponse => {
-    if (request.method === "form") return { answers: form.answers() };
+    if (request.method === "form") {
+      return { answers: form.map(({ question, draft }) => toAnswer(question, draft)) };
+    }
     return request.method === "confirm" ? { confirmed: true } : { value };
   };
   return (
@@ -83,13 +87,13 @@ export function QuestionCard({
             <p className="whitespace-pre-wrap break-words text-muted-foreground">{request.description}</p>
           )}
           <div className="flex flex-col gap-4">
-            {form.pairs.map(({ question, draft }, index) => (
+            {form.map(({ question, draft }, index) => (
               <QuestionField
                 key={question.id}
                 question={question}
                 draft={draft}
                 disabled={isSending}
-                onChange={(next) => form.change(index, next)}
+                onChange={(next) => setField(index, next)}
               />
             ))}
           </div>

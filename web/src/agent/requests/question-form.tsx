@@ -1,22 +1,8 @@
-import { useState } from "react";
 import type { UserInputQuestion } from "../../lib/agent/requests.ts";
-import type { AgentFormAnswer } from "../../lib/desktop/agent.ts";
 import { Textarea } from "../../ui/controls/textarea.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { ChoiceButton } from "./choice-button.tsx";
-import { choose, chooseOther, type Draft, firstDraft, isAnswered, toAnswer } from "./form-answers.ts";
-
-/** The answers to the questions of a form, and whether they can be sent. */
-export function useFormAnswers(questions: readonly UserInputQuestion[]) {
-  const [drafts, setDrafts] = useState(() => questions.map(firstDraft));
-  const pairs = questions.map((question, index) => ({ question, draft: drafts[index] ?? firstDraft(question) }));
-  return {
-    pairs,
-    isComplete: pairs.every(({ question, draft }) => isAnswered(question, draft)),
-    answers: (): AgentFormAnswer[] => pairs.map(({ question, draft }) => toAnswer(question, draft)),
-    change: (index: number, draft: Draft) => setDrafts((all) => all.with(index, draft)),
-  };
-}
+import { choose, chooseOther, type Draft } from "./form-answers.ts";
 
 interface QuestionFieldProps {
   question: UserInputQuestion;
