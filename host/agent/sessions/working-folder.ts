@@ -1,6 +1,6 @@
 import { realpath, stat } from "node:fs/promises";
 import { isAbsolute } from "node:path";
-import { movedWorkspace } from "../../assets/moved-workspace.ts";
+import { workspaceNow } from "../../assets/moved-home.ts";
 import { workspaceQueues } from "../../assets/workspace-queues.ts";
 
 /** A project's folder as a conversation knows it from its beginning. */
@@ -24,7 +24,7 @@ export async function findWorkspace(
   { home, mayMake }: { home: string; mayMake: boolean },
 ): Promise<string | undefined> {
   if (!isAbsolute(path)) return undefined;
-  const found = (await realFolder(path)) ?? (await movedWorkspace(home, path, projectId));
+  const found = await realFolder(await workspaceNow(home, projectId, path));
   if (found || !mayMake) return found;
   return workspaceQueues.place(path).then(
     (place) => place.path,
