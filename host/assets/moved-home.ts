@@ -1,6 +1,6 @@
-import { readdir, stat } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { basename, join, sep } from "node:path";
-import { isMissingError, withinRoot } from "./files.ts";
+import { isMissing, isMissingError, withinRoot } from "./files.ts";
 import { readManifestAt } from "./manifest.ts";
 
 /** A disk that isn't there now comes back, and its folders with it. */
@@ -20,15 +20,11 @@ export async function workspaceNow(home: string, projectId: string, recorded: st
   return recorded;
 }
 
-/** A project without files has no list yet, but the program named its folder after it. */
+/** Where there is no list yet, or none that can be read, the program has named the folder after its project. */
 async function belongsTo(folder: string, projectId: string): Promise<boolean> {
-  try {
-    const manifest = await readManifestAt(folder);
-    if (manifest) return manifest.projectId === projectId;
-    return basename(folder).endsWith(`-${projectId.slice(-8)}`) && (await stat(folder)).isDirectory();
-  } catch {
-    return false;
-  }
+  const manifest = await readManifestAt(folder).catch(() => undefined);
+  if (manifest) return manifest.projectId === projectId;
+  return basename(folder).endsWith(`-${projectId.slice(-8)}`) && !(await isMissing(folder));
 }
 
 /** Also when it was only made again, without anything in it. What can't be read is there. */
