@@ -11,8 +11,8 @@ const foldersOf = (projects: readonly Project[]): Folders =>
   Object.fromEntries(projects.flatMap(({ id, workspacePath }) => (workspacePath ? [[id, workspacePath]] : [])));
 
 /**
- * Folders of projects that were deleted. The files in them stay, and others may still need them: nodes that were copied
- * before and are pasted now, characters whose script was copied to another project.
+ * Folders of projects that were deleted, here or on another machine. The files in them stay, and others may still need
+ * them: nodes that were copied before and are pasted now, characters whose script was copied to another project.
  */
 const LEFT_FOLDERS_KEY = "lumavane:left_folders";
 function leftFolders(): Folders {
@@ -22,7 +22,8 @@ function leftFolders(): Folders {
     return {};
   }
 }
-function keepLeftFolders(folders: Folders): void {
+export const leftFolder = (projectId: string): string | undefined => leftFolders()[projectId];
+export function keepLeftFolders(folders: Folders): void {
   try {
     settings.setItem(LEFT_FOLDERS_KEY, JSON.stringify({ ...leftFolders(), ...folders }));
   } catch (error) {
@@ -33,7 +34,7 @@ function keepLeftFolders(folders: Folders): void {
 /** Where files of a project can be read, also when it is gone. */
 export async function folderToRead(projectId: string): Promise<string | undefined> {
   await foldersFound();
-  return recordedWorkspace(projectId) ?? leftFolders()[projectId];
+  return recordedWorkspace(projectId) ?? leftFolder(projectId);
 }
 
 /** Projects hold whole paths: those below a home folder that was renamed or moved since are below the new one now. */

@@ -76,7 +76,11 @@ export function canvasDomain(stores = pageStores): SyncDomain {
       const expected = before.merge(projectsNow());
       const named = await inSlices(namedMedia(expected, before.mergeEntities(entitiesNow())));
       say("下载缺失媒体");
-      await ensureWorkspaces(expected);
+      const there = new Set(before.files.map(({ storageKey }) => storageKey));
+      await ensureWorkspaces(
+        expected,
+        named.filter(({ key }) => there.has(key)),
+      );
       for (const [own, second] of await inSlices(knownSeconds(named, before.all, before.here))) {
         await copyFile(own, second);
       }
