@@ -1,4 +1,4 @@
-import { useProjectStore } from "../../project/store/project-store.ts";
+import { copyProjects, useProjectStore } from "../../project/store/project-store.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import type { RemoteMediaTask } from "../../types/remote-task.ts";
 import { getMediaAdapter } from "../adapters/registry.ts";
@@ -46,7 +46,13 @@ export function followRemoteTasks(): () => void {
 
 /** Starts a long generation for a node that is kept already. Resolves when the service has it, or surely hasn't. */
 export async function startRemoteGeneration(request: RemoteGenerationRequest): Promise<RemoteMediaTask> {
-  const task = await startGeneration(desk, request);
+  const task = await startGeneration(desk, {
+    ...request,
+    onRecorded(recorded) {
+      copyProjects();
+      request.onRecorded?.(recorded);
+    },
+  });
   runner?.wake(task.id);
   return task;
 }

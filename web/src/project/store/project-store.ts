@@ -325,6 +325,9 @@ const page = createProjectStore({
 /** The page's one store of projects and canvases. */
 export const useProjectStore = page.useStore;
 
+/** Lets the host's copy follow now: what was just kept is paid, and no minute of it may be lost. */
+export const copyProjects = (): void => void copy?.kept().catch((error) => console.error("[copies]", error));
+
 // Without a page there is no database, and nothing to read.
 if (globalThis.indexedDB) {
   void isOurTurn.then((isOurs) => (isOurs ? page.keeper.hydrate() : undefined));
