@@ -10,8 +10,9 @@ type ProjectBridge = NonNullable<Window["lumavane"]>["projectAssets"];
 type AssetId = Pick<ProjectFileAssetRef, "projectId" | "assetId">;
 
 const files = new FileUrlCache<ProjectAssetRecord>();
+type Listener = (event: Pick<ProjectAssetChange, "type">) => void;
 /** Whoever follows a file, by its key. */
-const followers = new Map<string, Set<(event: ProjectAssetChange) => void>>();
+const followers = new Map<string, Set<Listener>>();
 let followed: ProjectBridge | undefined;
 
 const keyOf = ({ projectId, assetId }: AssetId): string => `${projectId}:${assetId}`;
@@ -36,11 +37,7 @@ export function tellProjectFile(event: ProjectAssetChange): void {
 }
 
 /** The listener hears of this file only. */
-export function onCanvasAssetChanged(
-  projectId: string,
-  assetId: string,
-  listener: (event: ProjectAssetChange) => void,
-): () => void {
+export function onCanvasAssetChanged(projectId: string, assetId: string, listener: Listener): () => void {
   followChanges();
   const key = keyOf({ projectId, assetId });
   const ours = followers.get(key) ?? new Set();
@@ -71,6 +68,16 @@ export const dropProjectFileUrl = (ref: AssetId): void => files.changed(keyOf(re
 /** Files of a project whose folder isn't watched can change unseen. */
 export const forgetProjectFiles = (projectId: string): void =>
   files.forget((key) => key.startsWith(keyOf({ projectId, assetId: "" })));
+
+/** The project has another folder: what wasn't found in the old one may lie there. */
+export function lookForMissingFiles(projectId: string): void {
+  const found = new Set(files.keys());
+  for (const [key, listeners] of [...followers]) {
+    if (found.has(key) || !key.startsWith(keyOf({ projectId, assetId: "" }))) continue;
+    files.changed(key);
+    for (const listener of [...listeners]) listener({ type: "changed" });
+  }
+}
 
 /** A file as it is now. The browser keeps the large ones: whoever shows or sends a film needs none of its bytes. */
 export function readProjectFile(ref: ProjectFileAssetRef): Promise<AssetReadResult<ProjectAssetRecord> | null> {

@@ -4,6 +4,7 @@ import type { ProjectAssetChange, ProjectAssetRecord } from "../../lib/assets/re
 import type { LumavaneBridge } from "../../lib/desktop/types.ts";
 import type { AssetRef } from "../../types/media.ts";
 import { useProjectStore } from "../store/project-store.ts";
+import { lookForMissingFiles } from "./project-files.ts";
 import { useAssetUrl } from "./use-asset-url.ts";
 
 afterEach(() => {
@@ -42,6 +43,13 @@ test("an address follows its file: there, gone, back again", async () => {
   await act(() => emit({ type: "changed", record }));
   await expect.poll(() => result.current.status).toBe("ready");
   expect(reads).toBe(2);
+
+  // The user has chosen another folder for the project: only what isn't there yet is looked for.
+  lookForMissingFiles("u");
+  await act(() => emit({ type: "missing", ref }));
+  await act(() => lookForMissingFiles("u"));
+  await expect.poll(() => result.current.status).toBe("ready");
+  expect(reads).toBe(3);
 });
 
 test("an address of an earlier page is never asked for", async () => {

@@ -104,7 +104,9 @@ function useIsFileMissing(ref: AssetRef | undefined): boolean {
       if (isCurrent) setMissing(record === null);
     };
     void look();
-    const off = onCanvasAssetChanged(ref.projectId, ref.assetId, ({ type }) => setMissing(type === "missing"));
+    const off = onCanvasAssetChanged(ref.projectId, ref.assetId, ({ type }) =>
+      type === "missing" ? setMissing(true) : void look(),
+    );
     return () => {
       isCurrent = false;
       off();
