@@ -202,6 +202,18 @@ test("a refused picture is asked for with what its panel shows by now", async ()
   expect(canvas.node("picture").metadata).toMatchObject({ status: "success", generationType: "edit" });
 });
 
+test("what was asked for in its own panel is so once more, though a configuration node had it made first", async () => {
+  const canvas = new TestCanvas();
+  canvas.add("config", "config", { generationMode: "image", prompt: "a dog" });
+  canvas.answers = Array(2).fill(new Error("refused"));
+  const [picture] = await canvas.generate("config", "image", "a dog");
+  await canvas.generate(picture?.id ?? "", "image", "a cat");
+  await canvas.retry(picture?.id ?? "");
+  const [, typed, retried] = canvas.asked.map(({ prompt }) => prompt);
+  expect(typed).toMatch(/^a cat/);
+  expect(retried).toBe(typed);
+});
+
 test("new words for a refused picture of a stack name its references, and not the picture that is there", async () => {
   const canvas = new TestCanvas();
   canvas.add("fox", "image", { content: "data:fox" });

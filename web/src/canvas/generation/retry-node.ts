@@ -258,9 +258,9 @@ export async function retryNodeGeneration(
   const node = findNode(host, nodeId);
   if (!node) return;
 
-  const { primaryImageId, images, mask } = node.metadata;
-  // A local edit belongs to the picture that it changes.
-  const source = (!mask && configurationOf(host, nodeId)) || node;
+  const { primaryImageId, images, mask, typedPrompt } = node.metadata;
+  // A local edit belongs to the picture that it changes, and what was typed in the node's own panel to the node.
+  const source = (!mask && !typedPrompt && configurationOf(host, nodeId)) || node;
   const wording = wordingOf(host, node, source);
   const keepsReferences = wording === undefined || (source === node && isFromElsewhere(node));
   const settings = resolveNodeGenerationConfig(host.config(), source, mode);
