@@ -1,6 +1,7 @@
-import { readdir, readFile, stat, writeFile } from "node:fs/promises";
+import { readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { startStandIns } from "../stand-ins/server.ts";
 import { FirstMinutes } from "../support/first-minutes.ts";
 import { Program } from "../support/program.ts";
 
@@ -48,5 +49,55 @@ test("one damaged byte in the browser's database costs no project, not even of t
     for (const title of ["First film", "Second film"]) await page.getByRole("link", { name: title }).waitFor();
   } finally {
     await program.dispose();
+  }
+});
+
+test("who loses all that the browser kept still has his key, his language and the film that he ordered", async () => {
+  const standIns = await startStandIns();
+  const program = await Program.start();
+  const setTasks = (state: string) =>
+    fetch(`${standIns.url}/__tasks`, {
+      method: "POST",
+      headers: { "content-type": "application/json" },
+      body: JSON.stringify({ key: "mine", state }),
+    });
+  const orders = () => standIns.requests.filter(({ method, path }) => method === "POST" && path === "/v1/videos");
+  try {
+    let page = await program.page();
+    const models = [{ name: "sora-2", capability: "video" }];
+    const channels = [{ id: "own", apiKey: "mine", baseUrl: standIns.url, models }];
+    await page.evaluate(
+      (config) => localStorage.setItem("lumavane:ai_config_store", JSON.stringify({ state: { config }, version: 0 })),
+      { channels, videoModel: "own::sora-2" },
+    );
+    const user = new FirstMinutes(page);
+    await user.speakEnglish();
+    await user.createCanvas();
+    const canvas = page.url();
+    await setTasks("running");
+    await user.button("Add node").click();
+    await page.getByRole("menuitem", { name: "Video", exact: true }).click();
+    await page.locator("[role=textbox]:focus").waitFor();
+    await page.keyboard.type("a cat on a boat");
+    await user.button("Generate").click();
+    await expect.poll(orders).toHaveLength(1);
+
+    const ended = program.stop();
+    const question = await program.dialog("生成任务仍在进行");
+    await question.getByRole("button", { name: "仍然退出" }).click();
+    await ended;
+    for (const name of ["IndexedDB", "Local Storage"]) {
+      await rm(join(program.home, ".config/lumavane/browser/Default", name), { recursive: true });
+    }
+    await setTasks("done");
+
+    page = await program.restart();
+    await page.getByRole("link", { name: "All projects" }).waitFor();
+    await page.goto(canvas);
+    await page.locator("video").waitFor({ timeout: 30_000 });
+    expect(orders()).toHaveLength(1);
+  } finally {
+    await program.dispose();
+    await standIns.close();
   }
 });

@@ -22,7 +22,7 @@ function setUp() {
     const onRestored = vi.fn();
     return { texts: withHostCopy(disk, "list", copy, onRestored), copy, onRestored };
   }
-  return { stored, host, start };
+  return { stored, copies, host, start };
 }
 
 beforeEach(() => void vi.useFakeTimers());
@@ -59,4 +59,29 @@ test("while the host can't be asked, nothing passes for an empty list; a copy th
   await texts.set("list", "a");
   await vi.advanceTimersByTimeAsync(120_000);
   expect(host.keep).toHaveBeenCalledTimes(2);
+});
+
+test("a text that follows at once is never overtaken by an older one, and the last one is there", async () => {
+  const { copies, host } = setUp();
+  let text = "";
+  const copy = createHostCopy({ name: "tasks", current: () => text, atOnce: true }, host);
+  const change = (next: string) => {
+    text = next;
+    copy?.changed();
+  };
+  let end = () => {};
+  host.keep.mockImplementationOnce(async (name, bytes) => {
+    await new Promise<void>((resolve) => {
+      end = resolve;
+    });
+    copies.set(name, bytes);
+  });
+  change("ordered");
+  await vi.advanceTimersByTimeAsync(0);
+  change("under way");
+  change("done");
+  const kept = copy?.kept();
+  end();
+  await kept;
+  expect([host.keep.mock.calls.length, new TextDecoder().decode(copies.get("tasks"))]).toEqual([2, "done"]);
 });
