@@ -6,6 +6,7 @@ test("the host's codes become words, what a service says stays", () => {
     "403: managed_quota_exhausted",
     "signed_out",
     "OAuth refresh failed for openai-codex: chatgpt_auth_required",
+    "ENOSPC: no space left on device, write",
     "401 wrong key",
     "terminated",
   ];
@@ -13,6 +14,7 @@ test("the host's codes become words, what a service says stays", () => {
     "套餐积分不足",
     expect.stringContaining("登录"),
     expect.stringContaining("AI"),
+    expect.stringContaining("磁盘空间"),
     "401 wrong key",
     "terminated",
   ]);

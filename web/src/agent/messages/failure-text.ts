@@ -6,5 +6,6 @@ export function failureText(text: string): string {
   const code = /(?:^|: )([a-z_]+)$/.exec(text)?.[1] ?? "";
   if (code === "chatgpt_auth_required") return translate("aiSources.sourceNotReady");
   if (code === "chatgpt_network_failed") return translate("aiSources.errors.network_failed");
+  if (text.includes("ENOSPC: ")) return translate("canvas.projectPage.noRoom");
   return managedFailureText(code) ?? text;
 }

@@ -8,6 +8,7 @@ import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { useAgentController } from "../controller/use-agent-controller.ts";
 import { LogsView } from "../logs/logs-view.tsx";
 import { EntriesContext } from "../messages/compaction-card.tsx";
+import { failureText } from "../messages/failure-text.ts";
 import { MessageList } from "../messages/message-list.tsx";
 import { TokenUsageRow } from "../messages/token-usage-row.tsx";
 import { PendingCards } from "../requests/pending-cards.tsx";
@@ -86,7 +87,7 @@ function Failure() {
   if (!error) return null;
   return (
     <InlineNotice kind="error" className="relative mx-3 mb-2 shrink-0 pr-9">
-      {error}
+      {failureText(error)}
       <IconButton
         icon={X}
         size="sm"
