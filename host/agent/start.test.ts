@@ -93,9 +93,11 @@ test("the agent works in its project's folder, and never among the conversations
   await expect(access(elsewhere)).rejects.toThrow("ENOENT");
   await rename(join(home, "unplugged"), join(home, "disk"));
   expect(await look(ofElsewhere)).toBe(`${elsewhere}\n.lumavane`);
-  // As after the home folder got another name.
-  await rename(elsewhere, join(home, "film"));
-  expect(await look(ofElsewhere)).toBe(`${join(home, "film")}\n.lumavane`);
+
+  const formerHome = await temporaryHome();
+  const ofFormerHome = await begin(join(formerHome, "films/sea"));
+  await rename(join(formerHome, "films"), join(home, "films"));
+  expect(await look(ofFormerHome)).toBe(`${join(home, "films/sea")}\n.lumavane`);
   await program.stop();
   await model.close();
 });

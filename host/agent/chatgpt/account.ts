@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { AuthEvent, AuthPrompt, CredentialStore, OAuthAuth } from "@earendil-works/pi-ai";
 import type { ChatGptAuthStatus, ChatGptPrompt } from "#lib/desktop/chatgpt.ts";
+import { raceAbort } from "#lib/race-abort.ts";
 import { CHATGPT_PROVIDER } from "../sessions/tool-selection.ts";
 import { errorCodeOf } from "./failures.ts";
 import { checkedSignInAddress } from "./sign-in-requests.ts";
@@ -106,7 +107,7 @@ export function createChatGptAccount(options: AccountOptions) {
   async function signInWith(current: Attempt): Promise<void> {
     const { signal } = current.abort;
     // The system may be asking the user for a password meanwhile, and he may rather give up here.
-    if (!(await unlessAborted(signal, options.canKeep()))) throw new Error("chatgpt_protection_unavailable");
+    if (!(await raceAbort(options.canKeep(), signal))) throw new Error("chatgpt_protection_unavailable");
     const { login } = await options.loadSignIn();
     signal.throwIfAborted();
     const credential = await login({
@@ -191,11 +192,4 @@ export function createChatGptAccount(options: AccountOptions) {
       attempt?.abort.abort(CANCELLED);
     },
   };
-}
-
-function unlessAborted<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {
-  return new Promise((resolve, reject) => {
-    signal.addEventListener("abort", () => reject(signal.reason), { once: true });
-    work.then(resolve, reject);
-  });
 }
