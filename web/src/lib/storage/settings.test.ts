@@ -108,6 +108,13 @@ test("a page that is loaded anew writes nothing older over the copy that it bega
   await settings.kept();
   user.browser = new PlayedStorage();
   expect(["theme", "language", KEYS].map(user.start().getItem)).toEqual(["light", "en-US", "new"]);
+
+  await user.save("old");
+  const again = user.start(began);
+  again.setItem("language", "zh-CN");
+  await again.kept();
+  user.browser = older("new", "2");
+  expect(await user.read(), "changed to and fro").toBe("old");
 });
 
 test("a damaged copy is put aside, and what was removed stays removed", async () => {

@@ -42,7 +42,7 @@ export function openSettings(storage: Storage, host: TextCopies, kept: string | 
   // Nobody can read it now, but the next change would write over it.
   if (!found) void host.keep("settings-damaged", new TextEncoder().encode(kept)).catch(() => {});
 
-  const numberOf = (key: string) => Number(storage.getItem(key + NUMBER));
+  const numberOf = (key: string) => Number(storage.getItem(key + NUMBER)) || 0;
 
   const store = (key: string, { number, text }: Entry) => {
     try {
@@ -69,7 +69,10 @@ export function openSettings(storage: Storage, host: TextCopies, kept: string | 
   const read = (key: string): string | null => {
     const own = storage.getItem(key);
     const entry = entries.get(key);
-    if (own === (entry?.text ?? null)) return own;
+    if (own === (entry?.text ?? null)) {
+      if (entry) entry.number = Math.max(entry.number, numberOf(key));
+      return own;
+    }
     if (entry && isBehind(key, own, entry)) {
       store(key, entry);
       return entry.text;
