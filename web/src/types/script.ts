@@ -77,7 +77,10 @@ export interface ScriptOutput {
   generatedAt?: unknown;
   expandedShotNodes?: Record<string, string>;
   shotVideoVersions?: Record<string, ShotVideoVersion[]>;
+  /** The node in which each shot's storyboard image was asked for last. */
   storyboardNodes?: Record<string, string>;
+  /** Those before it, the newest first. */
+  earlierStoryboardNodes?: Record<string, string[]>;
   shotAudioNodes?: Record<string, { sfx?: ShotAudioNodeBinding; dialogue?: ShotAudioNodeBinding }>;
 }
 

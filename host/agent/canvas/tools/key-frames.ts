@@ -1,7 +1,7 @@
 import type { AgentScriptEntity } from "#lib/desktop/agent.ts";
 import type { AgentCanvasOp } from "#lib/desktop/agent-canvas.ts";
 import { imageGenMetadataPatch } from "#lib/script/generation-templates.ts";
-import { storyboardImageStateOf } from "#lib/script/shot-nodes.ts";
+import { findStoryboardNode, storyboardImageStateOf } from "#lib/script/shot-nodes.ts";
 import type { ScriptImageGen, ScriptShot } from "../../../../web/src/types/script.ts";
 import { chooseModel3dViews, type Model3dSelection, reference3dSelections } from "./generation-parameters.ts";
 import { type ChosenModel, chooseImageModel } from "./models.ts";
@@ -95,7 +95,7 @@ export const createKeyFrameTools = (tools: CanvasTools) => ({
       if (unknown.length > 0) return `镜头不存在：${unknown.join("、")}`;
       const nodeOf = (id: string | undefined) => canvas.nodes.find((node) => node.id === id);
       const isDue = ({ shotId }: ScriptShot) => {
-        const state = storyboardImageStateOf(nodeOf(output.storyboardNodes?.[shotId]));
+        const state = storyboardImageStateOf(findStoryboardNode(output, shotId, nodeOf));
         return state !== "ready" && state !== "generating";
       };
       const due = output.shots.filter((shot) => (asked.length > 0 ? asked.includes(shot.shotId) : isDue(shot)));

@@ -31,6 +31,7 @@ const OUTPUT: FieldRebase<ScriptOutput> = {
   expandedShotNodes: rebaseMap,
   shotVideoVersions: rebaseMap,
   storyboardNodes: rebaseMap,
+  earlierStoryboardNodes: rebaseMap,
   shotAudioNodes: rebaseMap,
 };
 

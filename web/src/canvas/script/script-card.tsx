@@ -2,7 +2,7 @@ import { Clapperboard, LoaderCircle } from "lucide-react";
 import type { ReactNode } from "react";
 import { useShallow } from "zustand/react/shallow";
 import { readScriptRecord } from "../../lib/script/read-record.ts";
-import { storyboardImageStateOf } from "../../lib/script/shot-nodes.ts";
+import { findStoryboardNode, storyboardImageStateOf, storyboardNodeIds } from "../../lib/script/shot-nodes.ts";
 import type { NodeContext } from "../../project/model/node-context.ts";
 import { useScriptEntityStore } from "../../project/store/script-entity-store.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
@@ -54,13 +54,12 @@ function Frame({ shot: { no, shotSize }, node }: { shot: ScriptShot; node: Canva
 
 function Frames({ output, summary }: { output: ScriptOutput; summary: ScriptSummary }) {
   const { frames, more } = summary;
-  const idOf = ({ shotId }: ScriptShot) => output.storyboardNodes?.[shotId] ?? "";
-  const nodes = useNodeRecords(frames.map(idOf));
+  const nodes = useNodeRecords(frames.flatMap(({ shotId }) => storyboardNodeIds(output, shotId)));
   const coming = output.status === "generating" ? Math.min(2, Math.max(1, 4 - frames.length)) : 0;
   return (
     <div aria-hidden className="flex min-h-0 flex-1 items-stretch gap-1.5">
       {frames.map((shot) => (
-        <Frame key={shot.shotId} shot={shot} node={nodes.get(idOf(shot))} />
+        <Frame key={shot.shotId} shot={shot} node={findStoryboardNode(output, shot.shotId, (id) => nodes.get(id))} />
       ))}
       {Array.from({ length: coming }, (_, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: they are all alike

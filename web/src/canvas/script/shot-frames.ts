@@ -1,5 +1,6 @@
 import { useAssetLibraryStore } from "../../generation/library/asset-library-store.ts";
 import { nodeMediaBlob } from "../../generation/library/library-assets.ts";
+import { addStoryboardNode } from "../../lib/script/shot-nodes.ts";
 import { storeCanvasImage } from "../../project/media/project-assets.ts";
 import { createCanvasNode } from "../../project/model/node-factory.ts";
 import { buildImageMetadata } from "../../project/model/node-metadata.ts";
@@ -50,9 +51,7 @@ export async function pickShotFrame(
   const frame = { ...createCanvasNode("image", { x: 0, y: 0 }, metadata), ...size, title };
   host.edit(({ nodes, connections }) => {
     const position = freeSpotBelow(frameSpot(scriptNode), size, nodes);
-    const noted = withOutput(nodes, scriptNodeId, ({ storyboardNodes }) => ({
-      storyboardNodes: { ...storyboardNodes, [shotId]: frame.id },
-    }));
+    const noted = withOutput(nodes, scriptNodeId, (output) => addStoryboardNode(output, shotId, frame.id));
     return {
       nodes: [...noted, { ...frame, position }],
       connections: [...connections, connectionBetween(scriptNodeId, frame.id)],

@@ -34,6 +34,7 @@ function copyOutput(output: ScriptOutput, ids: Ids): ScriptOutput {
     shots,
     expandedShotNodes: copied(output.expandedShotNodes, idOf),
     storyboardNodes: copied(output.storyboardNodes, idOf),
+    earlierStoryboardNodes: copied(output.earlierStoryboardNodes, (earlier) => earlier.flatMap((id) => idOf(id) ?? [])),
     shotVideoVersions: copied(output.shotVideoVersions, (versions) => {
       const left = versions.flatMap(({ nodeId, no }) =>
         ids.has(nodeId) ? [{ nodeId: ids.get(nodeId) ?? "", no }] : [],

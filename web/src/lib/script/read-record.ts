@@ -99,6 +99,7 @@ const OUTPUT: Readers<ScriptOutput> = {
   expandedShotNodes: mapOf(text),
   shotVideoVersions: mapOf(listOf(recordOf<ShotVideoVersion>({ nodeId: text, no: number }, "nodeId", "no"))),
   storyboardNodes: mapOf(text),
+  earlierStoryboardNodes: mapOf(idList),
   shotAudioNodes: mapOf((value) =>
     isFields(value) ? readFields(value, { sfx: readBinding, dialogue: readBinding }) : undefined,
   ),

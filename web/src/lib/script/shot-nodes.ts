@@ -15,6 +15,33 @@ export function storyboardImageStateOf(node: Pick<CanvasNode, "metadata"> | unde
   return node.metadata.status === "error" ? "error" : "none";
 }
 
+type StoryboardNodes = Pick<ScriptOutput, "storyboardNodes" | "earlierStoryboardNodes">;
+
+/** The nodes in which a shot's storyboard image was asked for, the newest first. */
+export const storyboardNodeIds = (
+  { storyboardNodes, earlierStoryboardNodes }: StoryboardNodes,
+  shotId: string,
+): string[] => [storyboardNodes?.[shotId] ?? [], earlierStoryboardNodes?.[shotId] ?? []].flat();
+
+/** Notes where a new storyboard image of a shot comes. */
+export const addStoryboardNode = (output: StoryboardNodes, shotId: string, nodeId: string): StoryboardNodes => ({
+  storyboardNodes: { ...output.storyboardNodes, [shotId]: nodeId },
+  earlierStoryboardNodes: {
+    ...output.earlierStoryboardNodes,
+    [shotId]: storyboardNodeIds(output, shotId).filter((id) => id !== nodeId),
+  },
+});
+
+/** The node of a shot's storyboard image. While the newest one has ended without a picture, the one before it counts. */
+export function findStoryboardNode<Node extends Pick<CanvasNode, "metadata">>(
+  output: StoryboardNodes,
+  shotId: string,
+  nodeOf: (id: string) => Node | undefined,
+): Node | undefined {
+  const nodes = storyboardNodeIds(output, shotId).flatMap((id) => nodeOf(id) ?? []);
+  return nodes.find((node) => ["ready", "generating"].includes(storyboardImageStateOf(node))) ?? nodes[0];
+}
+
 type Versions = readonly ShotVideoVersion[] | undefined;
 
 export const nextShotVersionNo = (versions: Versions): number =>

@@ -3,7 +3,12 @@ import { type ShotFilm, shotFilms } from "../../canvas/script/shot-films.ts";
 import { useComingOf } from "../../canvas/script/shots-at-work.ts";
 import { useNodeRecords } from "../../canvas/script/use-canvas-nodes.ts";
 import { isAtWork } from "../../lib/script/node-picture.ts";
-import { type StoryboardImageState, storyboardImageStateOf } from "../../lib/script/shot-nodes.ts";
+import {
+  findStoryboardNode,
+  type StoryboardImageState,
+  storyboardImageStateOf,
+  storyboardNodeIds,
+} from "../../lib/script/shot-nodes.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import type { ScriptShot } from "../../types/script.ts";
 import { useStudio } from "../studio-context.ts";
@@ -38,17 +43,17 @@ export function useShotWorks(): { works: readonly ShotWork[]; generating: number
   const { script, nodeId } = useStudio();
   const { output, template } = script;
   const isComing = useComingOf(nodeId);
-  const { shots, expandedShotNodes = {}, shotVideoVersions = {}, storyboardNodes = {} } = output;
+  const { shots, expandedShotNodes = {}, shotVideoVersions = {} } = output;
   const versions = shots.flatMap(({ shotId }) => (shotVideoVersions[shotId] ?? []).map((version) => version.nodeId));
   const filmIds = [...versions, ...shots.flatMap(({ shotId }) => expandedShotNodes[shotId] ?? [])];
-  const nodes = useNodeRecords([...filmIds, ...Object.values(storyboardNodes)]);
+  const nodes = useNodeRecords([...filmIds, ...shots.flatMap(({ shotId }) => storyboardNodeIds(output, shotId))]);
   const hasFrames = template?.storyboardFirst ?? false;
 
   return useMemo(() => {
     const works = output.shots.map((shot): ShotWork => {
       const { shotId } = shot;
       const films = shotFilms(output, shotId, nodes);
-      const frame = hasFrames ? nodes.get(output.storyboardNodes?.[shotId] ?? "") : undefined;
+      const frame = hasFrames ? findStoryboardNode(output, shotId, (id) => nodes.get(id)) : undefined;
       return {
         shot,
         films,

@@ -2,6 +2,7 @@ import { Clapperboard, Plus } from "lucide-react";
 import { type KeyboardEvent, useCallback, useEffect, useId, useMemo, useRef } from "react";
 import { useNodeRecords } from "../../canvas/script/use-canvas-nodes.ts";
 import { randomId } from "../../lib/ids.ts";
+import { findStoryboardNode, storyboardNodeIds } from "../../lib/script/shot-nodes.ts";
 import { Button } from "../../ui/controls/button.tsx";
 import { EmptyState } from "../../ui/controls/empty-state.tsx";
 import { FOCUS_RING } from "../../ui/controls/focus.ts";
@@ -32,10 +33,10 @@ function FailureNotice() {
 function ShotList() {
   const { t } = useTranslation();
   const { script, entities, shot: selected, selectShot, update } = useStudio();
-  const { shots, status, storyboardNodes = {} } = script.output;
+  const { shots, status } = script.output;
   const id = useId();
   const list = useRef<HTMLDivElement>(null);
-  const frames = useNodeRecords(shots.map(({ shotId }) => storyboardNodes[shotId] ?? ""));
+  const frames = useNodeRecords(shots.flatMap(({ shotId }) => storyboardNodeIds(script.output, shotId)));
   const names = useMemo(() => new Map(entities.map((entity) => [entity.id, entity.name])), [entities]);
   const nameOf = useCallback((entityId: string) => names.get(entityId), [names]);
   const insert = useCallback((after: string) => update(addShot(`shot_${randomId(8)}`, after)), [update]);
@@ -71,7 +72,7 @@ function ShotList() {
           id={rowOf(shot.shotId)}
           shot={shot}
           isSelected={shot === selected}
-          frame={frames.get(storyboardNodes[shot.shotId] ?? "")}
+          frame={findStoryboardNode(script.output, shot.shotId, (nodeId) => frames.get(nodeId))}
           nameOf={nameOf}
           onSelect={selectShot}
           onInsert={insert}

@@ -1,4 +1,4 @@
-import { storyboardImageStateOf } from "../../../lib/script/shot-nodes.ts";
+import { findStoryboardNode, storyboardImageStateOf } from "../../../lib/script/shot-nodes.ts";
 import { scriptOf } from "../../../project/model/script-node.ts";
 import type { CanvasNode } from "../../../types/canvas.ts";
 import type { ScriptRecord } from "../../../types/script.ts";
@@ -10,8 +10,8 @@ export function readyFrame(
   { template, output }: ScriptRecord,
   shotId: string,
 ): CanvasNode | undefined {
-  const id = template?.storyboardFirst ? output.storyboardNodes?.[shotId] : undefined;
-  const frame = id ? nodes.find((node) => node.id === id) : undefined;
+  if (!template?.storyboardFirst) return undefined;
+  const frame = findStoryboardNode(output, shotId, (id) => nodes.find((node) => node.id === id));
   return storyboardImageStateOf(frame) === "ready" ? frame : undefined;
 }
 

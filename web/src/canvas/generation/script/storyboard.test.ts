@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { createScriptShot } from "../../../lib/script/record.ts";
+import { findStoryboardNode } from "../../../lib/script/shot-nodes.ts";
 import { scriptOf } from "../../../project/model/script-node.ts";
 import { useScriptEntityStore } from "../../../project/store/script-entity-store.ts";
 import type { CanvasNode } from "../../../types/canvas.ts";
@@ -77,6 +78,28 @@ test("a storyboard image is made from the shot's characters, and a new one from 
   expect(second?.id).not.toBe(first?.id);
   expect(canvas.node(first?.id ?? "").metadata.content).toBe("data:edit-1");
   expect(second?.position.y).toBeGreaterThan((first?.position.y ?? 0) + (first?.height ?? 0));
+});
+
+test("a refused image leaves the one before in its place, until a retry brings it", async () => {
+  const canvas = canvasWith({ shotId: "one", entityRefs: [character("Tom", onCanvas("cat"))] });
+  const current = () => {
+    const { output } = scriptOf(canvas.node("script")) ?? {};
+    return output && findStoryboardNode(output, "one", (id) => canvas.nodes.find((node) => node.id === id));
+  };
+  await canvas.draw("script", "one");
+  const first = current()?.id;
+  const refuse = () => {
+    canvas.answers = [new Error("refused")];
+    return canvas.draw("script", "one", { onPlaced: () => expect(current()?.metadata.status).toBe("loading") });
+  };
+  await refuse();
+  await refuse();
+  const failed = frameOf(canvas, "one")?.id ?? "";
+  expect([current()?.id, canvas.node(failed).metadata.status]).toEqual([first, "error"]);
+  expect(canvas.nodes.filter(({ metadata }) => metadata.shotStoryboardRef)).toHaveLength(2);
+
+  await canvas.retry(failed);
+  expect(current()).toMatchObject({ id: failed, metadata: { content: "data:edit-4" } });
 });
 
 test("a run that can't begin changes nothing", async () => {

@@ -1,6 +1,7 @@
 import { imageGenMetadataPatch } from "../../../lib/script/generation-templates.ts";
 import { isAtWork } from "../../../lib/script/node-picture.ts";
 import { buildStoryboardPrompt } from "../../../lib/script/prompts.ts";
+import { addStoryboardNode } from "../../../lib/script/shot-nodes.ts";
 import { applyNodeConfigPatch, createCanvasNode } from "../../../project/model/node-factory.ts";
 import { scriptOf, withScript } from "../../../project/model/script-node.ts";
 import { useScriptEntityStore } from "../../../project/store/script-entity-store.ts";
@@ -81,7 +82,7 @@ export async function generateShotStoryboard(
     host.setNodes((nodes) =>
       withScript(nodes, scriptNodeId, ({ output, ...script }) => ({
         ...script,
-        output: { ...output, storyboardNodes: { ...output.storyboardNodes, [shotId]: nodeId } },
+        output: { ...output, ...addStoryboardNode(output, shotId, nodeId) },
       })),
     );
     onPlaced?.(nodeId);
