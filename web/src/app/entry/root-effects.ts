@@ -3,7 +3,6 @@ import { serveCanvases } from "../../agent/canvas-bridge/serve-canvases.ts";
 import { followAgentSessions } from "../../agent/root-listener.ts";
 import { followEntityRefs } from "../../canvas/generation/script/follow-entity-refs.ts";
 import { followProviders } from "../../generation/config/let-in-providers.ts";
-import { followLibrary } from "../../generation/library/follow-library.ts";
 import { useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
 import { startPlugins } from "../../plugins/start.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
@@ -33,7 +32,6 @@ export function useRootEffects() {
   useEffect(() => showCutOffTexts(), []);
   useEffect(() => showHiddenFiles(), []);
   useEffect(() => followEntityRefs(), []);
-  useEffect(() => followLibrary(), []);
   useEffect(() => startPlugins(), []);
   useEffect(() => {
     const agent = window.lumavane?.agent;

@@ -1,3 +1,4 @@
+import { messageOf } from "../../lib/message-of.ts";
 import { subscribeLibraryAssets } from "../../project/media/library-files.ts";
 import { useAssetLibraryStore } from "./asset-library-store.ts";
 import { listLibraryAssets } from "./library-assets.ts";
@@ -45,10 +46,20 @@ async function moveOldList(): Promise<void> {
   if (counts.migrated + counts.missing > 0) console.info("[library-assets] legacy migration:", counts);
 }
 
-/** On the desktop the page's list shows the library's files, from any page and as they change. */
-export function followLibrary(): () => void {
+/**
+ * On the desktop the page's list shows the library's files, from any page and as they change. `tellRead` hears after
+ * each reading what kept the host from it, if anything.
+ */
+export function followLibrary(tellRead: (error: string) => void): () => void {
   if (!window.lumavane?.libraryAssets) return () => {};
-  const refresh = () => void refreshLibrary().catch(logFailure);
+  const refresh = () =>
+    void refreshLibrary().then(
+      () => tellRead(""),
+      (error) => {
+        logFailure(error);
+        tellRead(messageOf(error));
+      },
+    );
   const stop = subscribeLibraryAssets(refresh);
   refresh();
   if (!hasMoved) void moveOldList().catch(logFailure);

@@ -137,7 +137,7 @@ test("on the desktop the list is filled and followed without reading a file", as
   await expect(saveToLibraryAsset(new Blob(["x"]), { title: "" })).rejects.toThrow("素材库不支持该素材类型");
   expect(writes.map(({ name }) => name)).toEqual(["Dot.gif", "N.md", "asset.bin"]);
 
-  const stop = followLibrary();
+  const stop = followLibrary(() => {});
   const titles = () => library().assets.map(({ title }) => title);
   await expect.poll(titles).toEqual(["N", "Dot"]);
   const [, dot] = library().assets;

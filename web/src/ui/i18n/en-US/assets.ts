@@ -53,4 +53,9 @@ export const assets: Texts<typeof zh> = {
     textPlaceholder: "Enter the text to keep",
     imageContent: "Image",
   },
+  files: {
+    damaged: "The asset library can't be shown, because its list is damaged. It won't be overwritten: {{path}}",
+    unsupported:
+      "The asset library can't be shown, because its list is from another version of the app. It won't be overwritten: {{path}}",
+  },
 };

@@ -50,4 +50,8 @@ export const assets = {
     textPlaceholder: "输入要保存的文本",
     imageContent: "图片内容",
   },
+  files: {
+    damaged: "素材库的文件列表已损坏，素材暂时无法显示。列表不会被覆盖：{{path}}",
+    unsupported: "素材库的文件列表来自其他版本的应用，素材暂时无法显示。列表不会被覆盖：{{path}}",
+  },
 };
