@@ -27,6 +27,8 @@ export function entityRefPatchFromNode({ id, metadata }: CanvasNode): EntityRefP
 export function shouldApplyEntityRefPatch(slot: EntityRefSlot | undefined, { id }: Pick<CanvasNode, "id">): boolean {
   if (!slot) return false;
   if (slot.failedNodeId === id) return true;
+  // The user has chosen another picture, whose file is still being copied.
+  if (slot.state === "queued" && slot.source === "library") return false;
   if (slot.nodeId && slot.nodeId !== id) return false;
   return slot.state !== "ready" || slot.source === "generated";
 }
@@ -48,9 +50,9 @@ export const entityRefSourceOf = ({ id, metadata }: CanvasNode): EntityRefSource
 /** A queued slot remembers what it held; anything else replaces it. */
 export function fillSlot(slot: EntityRefSlot, source: EntityRefSource): EntityRefSlot {
   const { id, label, before, failedNodeId, ...held } = slot;
-  // A node tells of its picture with every change of its canvas, also while the slot hopes for another one.
-  const isToldAgain = held.state === "ready" && held.source === source.source && held.nodeId === source.nodeId;
-  const filled = { id, label, ...source, ...(isToldAgain && failedNodeId && { failedNodeId }) };
+  // Nodes tell of their pictures by themselves, also while the slot hopes for another one.
+  const isTold = source.state === "ready" && source.source === "generated" && source.nodeId !== failedNodeId;
+  const filled = { id, label, ...source, ...(isTold && failedNodeId && { failedNodeId }) };
   if (source.state !== "queued") return filled;
   const kept = held.state === "queued" ? before : held;
   return kept?.state === "ready" ? { ...filled, before: kept } : filled;

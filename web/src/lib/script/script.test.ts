@@ -159,9 +159,9 @@ test("a slot takes the picture that was made for it, and loses none that fails",
   const released = releaseSlot(again);
   expect(released).toEqual({ ...old, failedNodeId: "node" });
   expect(shouldApplyEntityRefPatch(released, made)).toBe(true);
-  // Meanwhile the node of the old picture tells of it with every change of its canvas.
-  const { state, source, nodeId, storageKey } = old;
-  expect(fillSlot(released, { state, source, nodeId, storageKey })).toEqual(released);
+  // Meanwhile other nodes tell of the pictures that were made for it.
+  const told = fillSlot(released, { state: "ready", source: "generated", nodeId: "first" });
+  expect(told).toMatchObject({ nodeId: "first", failedNodeId: "node" });
   // Chosen by the user since, it is left alone.
   const chosen = fillSlot(released, { state: "ready", source: "canvas", nodeId: "third" });
   expect(shouldApplyEntityRefPatch(chosen, made)).toBe(false);

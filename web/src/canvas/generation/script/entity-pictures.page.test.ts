@@ -7,6 +7,7 @@ import { createProjectRecord } from "../../../project/store/project-records.ts";
 import { useProjectStore } from "../../../project/store/project-store.ts";
 import { useScriptEntityStore } from "../../../project/store/script-entity-store.ts";
 import type { CanvasNode } from "../../../types/canvas.ts";
+import type { EntityRefSource } from "../../../types/script.ts";
 import { TestCanvas } from "../test-canvas.ts";
 import { followEntityRefs } from "./follow-entity-refs.ts";
 
@@ -89,4 +90,29 @@ test("a slot gets what its node makes, and waits for no run that is over", async
   const stopAgain = followEntityRefs();
   await expect.poll(slot).toMatchObject({ state: "ready", nodeId: "sheet", storageKey: "image:new" });
   stopAgain();
+});
+
+test("of two pictures for an empty slot the one that came stays, unless the user has chosen another", async () => {
+  const stop = followEntityRefs();
+  const refs = [{ id: "ref", label: "sheet", state: "empty" as const }];
+  const entityId = entities().upsertEntity({ projectId: "p", group: "character", name: "Tom", refs });
+  const scriptEntityRef = { entityId, refId: "ref" };
+  const made = nodeWith({ scriptEntityRef, status: "success", storageKey: "image:one" }, "one");
+  const settled = () => new Promise((resolve) => setTimeout(resolve, 300));
+  const wait = (source: EntityRefSource) => entities().assignRefSource(entityId, "ref", source);
+  const second = { state: "queued", source: "generated", nodeId: "two" } as const;
+  const task = { id: "t", status: "pending", submittedAt: 0 } as const;
+  wait(second);
+  keep(made, nodeWith({ scriptEntityRef, status: "loading", remoteTask: task }, "two"));
+  await settled();
+  expect(slot()).toMatchObject(second);
+  keep(made, nodeWith({ scriptEntityRef, status: "error" }, "two"));
+  await expect.poll(slot).toMatchObject({ state: "ready", nodeId: "one", failedNodeId: "two" });
+
+  // Its file is still being copied when the canvas changes.
+  wait({ state: "queued", source: "library", assetId: "photo" });
+  keep({ ...made });
+  await settled();
+  expect(slot()).toMatchObject({ state: "queued", source: "library" });
+  stop();
 });

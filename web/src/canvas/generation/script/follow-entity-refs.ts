@@ -76,9 +76,9 @@ export function followEntityRefs(): () => void {
   };
   const stop = [
     useProjectStore.subscribe(lookSoon),
-    useScriptEntityStore.subscribe(({ entities }, before) => {
-      // An entity may come after the picture that was made for it.
-      if (entities.length > before.entities.length) seen = new WeakSet();
+    useScriptEntityStore.subscribe(() => {
+      // An entity may come after the picture that was made for it, and a slot wait in vain for a later one.
+      seen = new WeakSet();
       lookSoon();
     }),
   ];
