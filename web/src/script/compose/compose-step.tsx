@@ -68,7 +68,7 @@ function Strip({ works, sequence, active, onGenerateAll }: StripProps) {
   return (
     <section className="grid gap-2">
       <div className="flex flex-wrap items-center gap-x-3 gap-y-2">
-        <div className="min-w-0 flex-1">
+        <div className="min-w-0 flex-1 basis-60">
           <h2 className="font-medium text-[13px]">{t("canvas.scriptCompose.frameStrip")}</h2>
           <p className="truncate text-muted-foreground text-xs">{t("canvas.scriptCompose.frameStripHint")}</p>
         </div>
@@ -138,7 +138,7 @@ export function ComposeStep() {
   return (
     <div className="flex flex-1 flex-col gap-4">
       <div className="grid items-start gap-5 lg:grid-cols-[minmax(0,1fr)_430px]">
-        <div className="grid min-w-0 gap-5">
+        <div className="grid grid-cols-1 gap-5">
           <ShotStage
             work={active}
             hasFrames={hasFrames}

@@ -93,7 +93,7 @@ export function PicturePicker({ kind, onChoose, onClose }: PicturePickerProps) {
         ) : (
           <RowWindow rows={rows} height={ROW_HEIGHT} label={t("canvas.assetPicker.title")} className="h-[55vh]">
             {(row) => (
-              <li key={row[0]?.id} className="grid grid-cols-4 gap-3 pb-3" style={{ height: ROW_HEIGHT }}>
+              <li key={row[0]?.id} className="grid grid-cols-4 grid-rows-1 gap-3 pb-3" style={{ height: ROW_HEIGHT }}>
                 {row.map(({ id, title, medium, source }) => (
                   <button
                     key={id}

@@ -100,32 +100,34 @@ export function ShotStage({ work, hasFrames, sequence, actions, tools }: ShotSta
       style={isFull ? { zIndex: Z_LAYERS.dialog, cursor: isActive ? undefined : "none" } : undefined}
     >
       {!isFull && (
-        <div className="flex h-7 items-center gap-2">
-          <h2 className="min-w-0 truncate font-medium">
-            {t("canvas.scriptCompose.previewLabel", { no: shot.no, meta: shotMetaLine(shot) })}
-          </h2>
-          <span className="shrink-0 text-muted-foreground text-xs tabular-nums">
-            {naturalWidth && naturalHeight
-              ? `${naturalWidth} × ${naturalHeight}`
-              : t("canvas.scriptCompose.previewRes")}
-          </span>
-          {isStill && <Tag tone="info">{t("canvas.scriptCompose.firstFrameBadge")}</Tag>}
-          {film && <Tag>{t("canvas.scriptCompose.videoFirstFrame")}</Tag>}
-          {isStill && filmState === "generating" && (
-            <Tag tone="warning">{t("canvas.scriptCompose.videoDegradedGenerating")}</Tag>
-          )}
-          {isStill && filmState === "failed" && (
-            <Tag tone="danger">{t("canvas.scriptCompose.videoDegradedFailed")}</Tag>
-          )}
+        <div className="flex min-h-7 flex-wrap items-center gap-x-2 gap-y-1.5">
+          <div className="flex min-w-0 flex-1 basis-96 items-center gap-2">
+            <h2 className="min-w-0 truncate font-medium">
+              {t("canvas.scriptCompose.previewLabel", { no: shot.no, meta: shotMetaLine(shot) })}
+            </h2>
+            <span className="shrink-0 text-muted-foreground text-xs tabular-nums">
+              {naturalWidth && naturalHeight
+                ? `${naturalWidth} × ${naturalHeight}`
+                : t("canvas.scriptCompose.previewRes")}
+            </span>
+            {isStill && <Tag tone="info">{t("canvas.scriptCompose.firstFrameBadge")}</Tag>}
+            {film && <Tag>{t("canvas.scriptCompose.videoFirstFrame")}</Tag>}
+            {isStill && filmState === "generating" && (
+              <Tag tone="warning">{t("canvas.scriptCompose.videoDegradedGenerating")}</Tag>
+            )}
+            {isStill && filmState === "failed" && (
+              <Tag tone="danger">{t("canvas.scriptCompose.videoDegradedFailed")}</Tag>
+            )}
+          </div>
           {hasFrames && !cover && (
-            <span className="ml-auto flex shrink-0 gap-1.5">
+            <div className="flex shrink-0 gap-1.5">
               <PickButtons onPick={own.pickFrame} />
               {isStill && (
                 <Button variant="secondary" size="sm" onClick={own.generateFrame}>
                   {t("canvas.scriptCompose.sbRegenerate")}
                 </Button>
               )}
-            </span>
+            </div>
           )}
         </div>
       )}

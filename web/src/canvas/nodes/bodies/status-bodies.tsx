@@ -36,11 +36,14 @@ export function GeneratingOverlay({ node }: { node: CanvasNode }) {
   );
 }
 
+/** Below this height, as sounds have it, a message one above the other with sign and button has a single line. */
+const LOW_NODE = 180;
+
 export function FailedOverlay({ node }: { node: CanvasNode }) {
   const { t } = useTranslation();
   const { task, errorDetails } = getNodeRemoteTask(node);
   return (
-    <Face>
+    <Face className={node.height < LOW_NODE ? "flex-row text-left" : undefined}>
       <CircleAlert className="size-6 shrink-0 text-danger" strokeWidth={1.75} aria-hidden />
       <ErrorText>{remoteTaskErrorText(task, errorDetails, t)}</ErrorText>
       <RetryButton node={node} />
