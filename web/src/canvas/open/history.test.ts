@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { createDefaultScript, createScriptShot, renumberShots } from "../../lib/script/record.ts";
 import { addShotVideoVersion, promoteShotVideoVersion } from "../../lib/script/shot-nodes.ts";
 import { scriptOf, withScript } from "../../project/model/script-node.ts";
-import type { CanvasNode, NodeMetadata } from "../../types/canvas.ts";
+import type { CanvasNode, ImageItem, NodeMetadata, TextItem } from "../../types/canvas.ts";
 import type { ScriptOutput, ScriptShot } from "../../types/script.ts";
 import { changeMetadata } from "./actions/change-node.ts";
 import { createBoard } from "./board.ts";
@@ -21,6 +21,15 @@ const node = (id: string, x = 0, metadata: NodeMetadata = {}): CanvasNode => ({
   height: 100,
   metadata,
 });
+
+const picture = (id: string, content = ""): ImageItem => ({
+  id,
+  content,
+  status: content ? "success" : "loading",
+  ...(content && { storageKey: id }),
+  ...{ naturalWidth: 0, naturalHeight: 0, bytes: 0, mimeType: "" },
+});
+const text = (id: string, content: string): TextItem => ({ id, content, status: "loading" });
 
 function open(nodes: CanvasNode[]) {
   vi.useFakeTimers();
@@ -167,6 +176,79 @@ test("a result whose node was undone away can be had again after other work, a c
   canvas.history.undo();
   canvas.history.undo();
   expect(ids()).toEqual(["a", "made"]);
+});
+
+test("a generated picture that is deleted after an undo comes back once", () => {
+  const typedPrompt = { text: "a cat", sent: "a cat" };
+  const canvas = open([node("text"), node("made", 0, { typedPrompt, content: "cat" })]);
+  canvas.move("text", 5);
+  canvas.history.undo();
+  canvas.history.step(() => canvas.board.edit(({ nodes }) => ({ nodes: nodes.slice(0, 1) })));
+  for (let times = 0; times < 2; times += 1) {
+    canvas.history.undo();
+    expect(canvas.board.getState().nodes.map(({ id }) => id)).toEqual(["text", "made"]);
+  }
+});
+
+test("redo brings no line back to a node that another machine has deleted", () => {
+  const canvas = open([node("a"), node("b")]);
+  const line = { id: "c", fromNodeId: "a", toNodeId: "b" };
+  canvas.history.step(() => canvas.board.edit({ connections: [line] }));
+  canvas.history.undo();
+  canvas.board.settle(({ nodes }) => ({ nodes: nodes.slice(0, 1) }));
+  canvas.history.redo();
+  expect(canvas.board.getState().connections).toEqual([]);
+});
+
+test.each<[string, Record<"before" | "chosen" | "happened" | "undone", NodeMetadata>]>([
+  [
+    "a picture that came after the refused one beside it was deleted",
+    {
+      before: { status: "loading", images: [picture("refused"), picture("a")] },
+      chosen: { status: "loading", images: [picture("a")], primaryImageId: "a", content: "" },
+      happened: { status: "success", images: [picture("a", "A")], content: "A" },
+      undone: { images: [picture("refused"), picture("a", "A")], primaryImageId: "a", content: "A" },
+    },
+  ],
+  [
+    "the picture of before, though the other one has got a new address",
+    {
+      before: { images: [picture("a", "A"), picture("b", "B")], primaryImageId: "a", content: "A", storageKey: "a" },
+      chosen: { primaryImageId: "b", content: "B", storageKey: "b" },
+      happened: { images: [picture("a", "A2"), picture("b", "B2")], content: "B2" },
+      undone: { primaryImageId: "a", content: "A2", storageKey: "a" },
+    },
+  ],
+  [
+    "the file of before, though the one in its place has got a new address",
+    {
+      before: { content: "A", storageKey: "a" },
+      chosen: { content: "B", storageKey: "b" },
+      happened: { content: "B2" },
+      undone: { content: "A", storageKey: "a" },
+    },
+  ],
+  [
+    "a whole text that was written on while another one was looked at",
+    {
+      before: { texts: [text("a", "once"), text("b", "B")], primaryTextId: "a", content: "once" },
+      chosen: { primaryTextId: "b", content: "B" },
+      happened: { texts: [text("a", "once upon a time"), text("b", "B")] },
+      undone: { primaryTextId: "a", content: "once upon a time" },
+    },
+  ],
+  [
+    "the words that another machine has written since",
+    { before: { content: "a" }, chosen: { content: "b" }, happened: { content: "bc" }, undone: { content: "bc" } },
+  ],
+])("undo shows %s", (_, { before, chosen, happened, undone }) => {
+  const canvas = open([node("n", 0, before)]);
+  canvas.history.step(() => changeMetadata(canvas.board, "n", chosen));
+  canvas.happen("n", happened);
+  canvas.history.undo();
+  expect(canvas.board.node("n")?.metadata).toMatchObject(undone);
+  canvas.history.redo();
+  expect(canvas.board.node("n")?.metadata).toMatchObject({ ...chosen, ...happened });
 });
 
 test("nodes that a run adds stay when an earlier step is undone", () => {

@@ -51,15 +51,14 @@ export function createCanvasHistory(board: Board, options: HistoryOptions = {}):
     return draggingNode || resizingNode;
   };
   /** Once nothing can redo them, results that an undo has taken away count as deleted: a step back has them. */
-  const deletedByUndo = (next: CanvasContent): CanvasContent[] => {
-    const here = new Set(committed.nodes.map(({ id }) => id));
-    const results = undone.length > 0 ? undoneResults(undone, next).filter(({ id }) => !here.has(id)) : [];
+  const deletedByUndo = (): CanvasContent[] => {
+    const results = undone.length > 0 ? undoneResults(undone, committed) : [];
     return results.length > 0 ? [{ ...committed, nodes: [...committed.nodes, ...results] }] : [];
   };
   const keep = (next: CanvasContent) => {
     if (sameContent(next, committed)) return;
     // Somebody who thinks between two letters would soon have used up all steps.
-    if (!field || field !== lastField) done = [...done, ...deletedByUndo(next), committed].slice(-HISTORY_LIMIT);
+    if (!field || field !== lastField) done = [...done, ...deletedByUndo(), committed].slice(-HISTORY_LIMIT);
     lastField = field;
     undone = [];
     committed = next;

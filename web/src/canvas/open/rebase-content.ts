@@ -1,7 +1,8 @@
-import type { CanvasNode, Connection, ImageItem, NodeMetadata, TextItem } from "../../types/canvas.ts";
+import { patched } from "../../project/model/node-results.ts";
+import type { CanvasNode, Connection, ImageItem, NodeField, NodeMetadata, TextItem } from "../../types/canvas.ts";
 import { isActiveRemoteStatus } from "../../types/remote-task.ts";
 import { type CanvasContent, CONTENT_FIELDS } from "./board.ts";
-import { compareNodes } from "./node-changes.ts";
+import { compareNodes, type NodeChanges } from "./node-changes.ts";
 import { type FieldRebase, rebaseFields } from "./rebase-fields.ts";
 import { rebaseScript } from "./rebase-script.ts";
 
@@ -49,14 +50,44 @@ const METADATA: FieldRebase<NodeMetadata> = {
   model3d: rebaseModel,
 };
 
+const MEDIUM = [
+  "content",
+  "storageKey",
+  "assetRef",
+  "naturalWidth",
+  "naturalHeight",
+  "bytes",
+  "mimeType",
+  "durationMs",
+] as const satisfies readonly NodeField[];
+const SHOWN = [...MEDIUM, "primaryImageId", "primaryTextId"] as const;
+const fieldsOf = (source: object, fields: readonly NodeField[]): NodeMetadata =>
+  Object.fromEntries(fields.map((field) => [field, Reflect.get(source, field)]));
+const itemsOf = ({ texts = [], images = [] }: NodeMetadata): Item[] => [...texts, ...images];
+
+const isSameMedium = (a: NodeMetadata, b: NodeMetadata): boolean =>
+  Boolean(a.storageKey || a.assetRef) && a.storageKey === b.storageKey && a.assetRef === b.assetRef;
+
+/** What a node shows goes together: nothing of it comes into a state that shows something else. */
+function rebaseMetadata(own: NodeMetadata, before: NodeMetadata, after: NodeMetadata): NodeMetadata {
+  const metadata = rebaseFields(own, before, after, { inner: METADATA });
+  const isPrimary = ({ id }: Item) => id === own.primaryTextId || id === own.primaryImageId;
+  const primary = itemsOf(metadata).find((item) => item.content && isPrimary(item));
+  if (primary && !itemsOf(own).includes(primary)) {
+    return patched(metadata, { ...fieldsOf(own, SHOWN), ...fieldsOf(primary, MEDIUM) });
+  }
+  if (after.content === before.content) return metadata;
+  // A new address is only for those who show the same.
+  const isElsewhere = own.content !== before.content && isSameMedium(before, after);
+  return patched(metadata, fieldsOf(isElsewhere ? own : after, SHOWN));
+}
+
 function rebaseNode(own: CanvasNode, before: CanvasNode, after: CanvasNode): CanvasNode {
   if (own === before) return after;
   if (runsOf(own) !== runsOf(before)) return own;
-  const metadata = rebaseFields(own.metadata, before.metadata, after.metadata, { inner: METADATA });
-  if (after.metadata.content !== before.metadata.content && after.metadata.primaryImageId)
-    metadata.primaryImageId = after.metadata.primaryImageId;
   return {
     ...own,
+    type: after.type === before.type ? own.type : after.type,
     title: after.title === before.title ? own.title : after.title,
     // A result that fits its frame to the picture keeps the middle where it was.
     position: {
@@ -65,31 +96,27 @@ function rebaseNode(own: CanvasNode, before: CanvasNode, after: CanvasNode): Can
     },
     width: after.width === before.width ? own.width : after.width,
     height: after.height === before.height ? own.height : after.height,
-    metadata,
+    metadata: rebaseMetadata(own.metadata, before.metadata, after.metadata),
   };
 }
 
-export function rebaseNodes(
-  own: readonly CanvasNode[],
-  before: readonly CanvasNode[],
-  after: readonly CanvasNode[],
-): readonly CanvasNode[] {
-  if (own === before || before === after) return own === before ? after : own;
-  const { added, removed, changed } = compareNodes(before, after);
+function rebaseNodes(own: readonly CanvasNode[], { added, removed, changed }: NodeChanges): readonly CanvasNode[] {
   const gone = new Map(removed.map((node) => [node.id, node]));
   const changes = new Map(changed.map((change) => [change.after.id, change]));
-  const known = new Set(own.map((node) => node.id));
-  const kept = own.flatMap((node) => {
-    // What was removed by itself stays where someone has worked on it since.
-    if (gone.get(node.id) === node) return [];
+  // What was removed by itself stays where someone has worked on it since.
+  const left = removed.length > 0 ? own.filter((node) => gone.get(node.id) !== node) : own;
+  const kept = left.map((node) => {
     const change = changes.get(node.id);
-    return [change ? rebaseNode(node, change.before, change.after) : node];
+    return change ? rebaseNode(node, change.before, change.after) : node;
   });
+  const known = new Set(added.length > 0 ? own.map((node) => node.id) : []);
   const fresh = added.filter((node) => !known.has(node.id));
   const same = fresh.length === 0 && kept.length === own.length && kept.every((node, i) => node === own[i]);
-  return same ? own : [...kept, ...fresh];
+  if (same) return own;
+  return fresh.length > 0 ? [...kept, ...fresh] : kept;
 }
 
+/** Only lines with both ends stay. */
 function rebaseConnections(
   own: readonly Connection[],
   before: readonly Connection[],
@@ -100,23 +127,22 @@ function rebaseConnections(
   const next = new Set(after.map((line) => line.id));
   const known = new Set(own.map((line) => line.id));
   const present = new Set(nodes.map((node) => node.id));
-  const kept = own.filter(
-    (line) => (next.has(line.id) || !old.has(line.id)) && present.has(line.fromNodeId) && present.has(line.toNodeId),
-  );
-  const fresh = after.filter(
-    (line) => !old.has(line.id) && !known.has(line.id) && present.has(line.fromNodeId) && present.has(line.toNodeId),
-  );
+  const hasEnds = (line: Connection) => present.has(line.fromNodeId) && present.has(line.toNodeId);
+  const kept = own.filter((line) => (next.has(line.id) || !old.has(line.id)) && hasEnds(line));
+  const fresh = after.filter((line) => !old.has(line.id) && !known.has(line.id) && hasEnds(line));
   return fresh.length === 0 && kept.length === own.length ? own : [...kept, ...fresh];
 }
 
 /** Applies what changed from `before` to `after` to a third state of the same canvas. */
 export function rebaseContent(own: CanvasContent, before: CanvasContent, after: CanvasContent): CanvasContent {
-  const nodes = rebaseNodes(own.nodes, before.nodes, after.nodes);
-  const result: CanvasContent = {
-    ...own,
-    nodes,
-    connections: rebaseConnections(own.connections, before.connections, after.connections, nodes),
-  };
+  const changes = compareNodes(before.nodes, after.nodes);
+  const nodes = own.nodes === before.nodes ? after.nodes : rebaseNodes(own.nodes, changes);
+  // A text that streams changes one node of thousands, many times a second and in every step of undo.
+  const areLinesSame = before.connections === after.connections && changes.removed.length === 0;
+  const connections = areLinesSame
+    ? own.connections
+    : rebaseConnections(own.connections, before.connections, after.connections, nodes);
+  const result: CanvasContent = { ...own, nodes, connections };
   for (const field of CONTENT_FIELDS) {
     if (field === "nodes" || field === "connections" || before[field] === after[field]) continue;
     if (own[field] === before[field]) Object.assign(result, { [field]: after[field] });
