@@ -11,7 +11,7 @@ import { type OpenCanvas, openCanvas } from "../open-canvas.ts";
 import { nodeExtent } from "../view/node-extent.ts";
 import { addConnectedNode, addNode, RESULT_GAP } from "./add-node.ts";
 import { captureFrameNode } from "./capture-frame.ts";
-import { changeMetadata } from "./change-node.ts";
+import { changeMetadata, renameNode } from "./change-node.ts";
 import { importFilesIntoNode } from "./import-into-node.ts";
 import { reversePrompt, textToImage } from "./prompt-nodes.ts";
 import { saveNodeToLibrary } from "./save-to-library.ts";
@@ -187,6 +187,39 @@ test("files come to hand, the last one too, but never close the panel that is wr
   changeMetadata(canvas.board, "other", { prompt: "a" });
   await coming;
   expect([state().nodes.length, [...state().selectedNodeIds], state().dialogNodeId]).toEqual([5, ["other"], "other"]);
+});
+
+test("a file that arrives after an undo leaves the user his redo, and any other is a step of its own", async () => {
+  open([node("empty", "image"), node("b", "image")]);
+  const surface = new OffscreenCanvas(10, 10);
+  surface.getContext("2d");
+  const photo = new File([await surface.convertToBlob()], "a.png", { type: "image/png" });
+  const { history } = canvas;
+  const titles = () => state().nodes.map(({ title }) => title);
+  history.step(() => renameNode(canvas.board, "b", "c"));
+  for (const nodeId of ["empty", undefined]) {
+    const coming = importFilesIntoNode(canvas, [photo], { nodeId });
+    history.undo();
+    await coming;
+    history.redo();
+  }
+  expect(titles()).toEqual(["a.png", "c", "a.png"]);
+  history.undo();
+  expect(titles()).toEqual(["a.png", "b", "a.png"]);
+  await importFilesIntoNode(canvas, [photo]);
+  history.redo();
+  expect(titles()).toEqual(["a.png", "b", "a.png", "a.png"]);
+  history.undo();
+  expect(titles()).toEqual(["a.png", "b", "a.png"]);
+
+  // Into a node that undo has taken away meanwhile.
+  history.step(() => addNode(canvas, "image"));
+  const coming = importFilesIntoNode(canvas, [photo], { nodeId: state().nodes.at(-1)?.id });
+  history.undo();
+  await coming;
+  expect(titles()).toHaveLength(3);
+  history.redo();
+  expect(titles()).toEqual(["a.png", "b", "a.png", "a.png"]);
 });
 
 test("a saved picture is called by what the user wrote, not by what was sent with it", async () => {

@@ -1,11 +1,15 @@
 import { isAtWork } from "../../../lib/script/node-picture.ts";
 import type { CanvasNode, NodeMetadata, Point } from "../../../types/canvas.ts";
 import { notify } from "../../../ui/controls/notify.tsx";
-import { importFailure, importFilesAt, isDroppableMediaFile, storeMediaFile } from "../gestures/import-files.ts";
-import { awaitArrival } from "../gestures/in-hand.ts";
+import {
+  awaitUpload,
+  importFailure,
+  importFilesAt,
+  isDroppableMediaFile,
+  storeMediaFile,
+} from "../gestures/import-files.ts";
 import { selectOnly } from "../gestures/selection.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
-import { changeNode } from "./change-node.ts";
 import { chooseFiles } from "./choose-files.ts";
 
 const STEP = 40;
@@ -33,8 +37,8 @@ const NO_PLACE: NodeMetadata = {
 
 /** The node shows the file from now on, and becomes a node of the file's kind. */
 export async function fillNode(canvas: OpenCanvas, id: string, file: File): Promise<void> {
-  const { board } = canvas;
-  const arrival = awaitArrival(board);
+  const { board, history } = canvas;
+  const arrival = awaitUpload(canvas);
   const { type, size, metadata } = await storeMediaFile(canvas, file, id);
   const isAwaited = arrival.isAwaited();
   const fill = (node: CanvasNode): CanvasNode => ({
@@ -51,7 +55,10 @@ export async function fillNode(canvas: OpenCanvas, id: string, file: File): Prom
           },
     metadata: { ...node.metadata, ...NO_PLACE, ...metadata, ...(type === "image" && FORGOTTEN) },
   });
-  changeNode(board, id, fill);
+  const fillAll = (nodes: readonly CanvasNode[]) => nodes.map((node) => (node.id === id ? fill(node) : node));
+  if (board.node(id)) arrival.change(({ nodes }) => ({ nodes: fillAll(nodes) }));
+  // Undo or redo may bring it back.
+  else history.settleDeleted(fillAll);
   if (!isAwaited || !board.node(id)) return;
   selectOnly(board, [id], board.getState().dialogNodeId);
   arrival.taken();

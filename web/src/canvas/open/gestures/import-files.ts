@@ -8,7 +8,7 @@ import type { CanvasNode, NodeMetadata, Point, Size } from "../../../types/canva
 import { type MessageKey, translate } from "../../../ui/i18n/runtime.ts";
 import { measureImage } from "../../images/image-work.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
-import { addInFreePlace } from "../view/free-place.ts";
+import { addInFreePlace, type ContentUpdate } from "../view/free-place.ts";
 import { assetTarget } from "./asset-target.ts";
 import { awaitArrival, type LateArrival } from "./in-hand.ts";
 import { selectOnly } from "./selection.ts";
@@ -58,8 +58,22 @@ export async function storeMediaFile(
   return { type, size, metadata: buildVideoMetadata(stored) };
 }
 
+interface Upload extends LateArrival {
+  /** Changes the canvas, once the file is stored. */
+  change: ContentUpdate;
+}
+
+/** When the user has gone back since, and may redo, a file comes like a result: a step of its own would end that. */
+export function awaitUpload({ board, history }: Pick<OpenCanvas, "board" | "history">): Upload {
+  const couldRedo = history.canRedo();
+  return {
+    ...awaitArrival(board),
+    change: (update) => (couldRedo || !history.canRedo() ? board.edit(update) : board.settle(update)),
+  };
+}
+
 /** Makes a node of the file and selects it. Its middle is on the point; without one it finds a free place. */
-async function importFileAt(canvas: OpenCanvas, file: File, arrival: LateArrival, at?: Point): Promise<CanvasNode> {
+async function importFileAt(canvas: OpenCanvas, file: File, arrival: Upload, at?: Point): Promise<CanvasNode> {
   const { board } = canvas;
   const id = `${kindOf(file)}-${Date.now()}-${suffix()}`;
   const { type, size, metadata } = await storeMediaFile(canvas, file, id);
@@ -67,8 +81,8 @@ async function importFileAt(canvas: OpenCanvas, file: File, arrival: LateArrival
   const position = at ? { x: at.x - width / 2, y: at.y - height / 2 } : canvas.camera.centre();
   const made: CanvasNode = { id, type, title: file.name, position, width, height, metadata };
   const isAwaited = arrival.isAwaited();
-  const node = at ? made : addInFreePlace(canvas, made, isAwaited);
-  if (at) board.edit(({ nodes }) => ({ nodes: [...nodes, node] }));
+  const node = at ? made : addInFreePlace(canvas, made, isAwaited, arrival.change);
+  if (at) arrival.change(({ nodes }) => ({ nodes: [...nodes, node] }));
   if (isAwaited) {
     selectOnly(board, [id], type === "audio" ? null : id);
     arrival.taken();
@@ -88,7 +102,7 @@ export async function importFilesAt(
 ): Promise<PromiseSettledResult<CanvasNode>[]> {
   const results: PromiseSettledResult<CanvasNode>[] = [];
   const waiting = files.entries();
-  const arrival = awaitArrival(canvas.board);
+  const arrival = awaitUpload(canvas);
   const work = async () => {
     for (const [i, file] of waiting) {
       const node = importFileAt(canvas, file, arrival, at && { x: at.x + STEP * i, y: at.y + STEP * i });

@@ -1,5 +1,6 @@
 import { NODE_PLACEMENT_GAP, rectOf, rectsOverlap } from "../../../project/ops/node-placement.ts";
 import type { CanvasNode, Point, Rect, Size } from "../../../types/canvas.ts";
+import type { CanvasContent } from "../board.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 import { revealNode } from "./reveal-panel.ts";
 import { contains } from "./spatial-index.ts";
@@ -47,11 +48,18 @@ function findFreePlace({ board, camera, frames }: OpenCanvas, { width, height }:
   return middle;
 }
 
+export type ContentUpdate = (update: (now: CanvasContent) => Partial<CanvasContent>) => void;
+
 /** Adds a node whose place nobody chose where it hides nothing, and is seen whole unless the view is to stay. */
-export function addInFreePlace(canvas: OpenCanvas, made: CanvasNode, isRevealed = true): CanvasNode {
+export function addInFreePlace(
+  canvas: OpenCanvas,
+  made: CanvasNode,
+  isRevealed = true,
+  change: ContentUpdate = canvas.board.edit,
+): CanvasNode {
   const { board } = canvas;
   const node = besideCovered({ ...made, position: findFreePlace(canvas, made) }, board.getState().nodes);
-  board.edit(({ nodes }) => ({ nodes: [...nodes, node] }));
+  change(({ nodes }) => ({ nodes: [...nodes, node] }));
   if (isRevealed) revealNode(canvas, node);
   return node;
 }
