@@ -8,7 +8,7 @@ import { type MentionGroup, useMentionPicker } from "../../ui/controls/mentions.
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import type { DrawPrompt } from "./draw-prompt.ts";
 import type { MentionCandidate } from "./mention-candidates.ts";
-import { promptMarkerOf, wholePicture } from "./prompt-chips.ts";
+import { promptMarkerOf, promptNameOf, wholePicture } from "./prompt-chips.ts";
 
 const TYPED_MENTION = new RegExp(`@([^\\s@${CHIP_CHARACTER}]*)$`);
 
@@ -78,6 +78,7 @@ export function MentionBox({
         value={value}
         draw={draw}
         markerOf={promptMarkerOf}
+        nameOf={promptNameOf}
         keepsFocused={keepsFocused}
         onChange={onChange}
         onCaret={(before) => {

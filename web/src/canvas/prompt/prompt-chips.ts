@@ -106,6 +106,9 @@ export function assetMentionChip(assetId: string, asset: AssetCandidate | undefi
   return made;
 }
 
+/** How a chip of a prompt reads outside of the program. */
+export const promptNameOf = ({ dataset, title }: HTMLElement): string => dataset.refLabel ?? title;
+
 /** What a chip of a prompt stands for in its text. */
 export function promptMarkerOf({ dataset }: HTMLElement): string | undefined {
   if (dataset.referenceNodeId) return nodeToken(dataset.referenceNodeId);

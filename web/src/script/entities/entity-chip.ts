@@ -22,6 +22,8 @@ export function entityChip(entityId: string, entity: Named | undefined): HTMLEle
 export const entityMarkerOf = ({ dataset }: HTMLElement): string | undefined =>
   dataset.entityId && entityToken(dataset.entityId);
 
+export const entityNameOf = ({ textContent }: HTMLElement): string => textContent ?? "";
+
 /** Draws a description with chips for its entities. */
 export const drawDescription =
   (entities: readonly Named[]) =>

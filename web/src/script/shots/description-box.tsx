@@ -12,7 +12,7 @@ import { EditableBox } from "../../ui/controls/editable/editable-box.tsx";
 import { FIELD } from "../../ui/controls/focus.ts";
 import { type Mention, type MentionGroup, useMentionPicker } from "../../ui/controls/mentions.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
-import { drawDescription, entityChip, entityMarkerOf } from "../entities/entity-chip.ts";
+import { drawDescription, entityChip, entityMarkerOf, entityNameOf } from "../entities/entity-chip.ts";
 import { ENTITY_GROUPS } from "../entities/entity-groups.ts";
 import { SlotPicture } from "../entities/entity-picture.tsx";
 import { useStudio } from "../studio-context.ts";
@@ -122,6 +122,7 @@ export function DescriptionBox({ shot }: { shot: ScriptShot }) {
         value={descriptionOf(shot, (id) => entities.find((entity) => entity.id === id)?.name)}
         draw={draw}
         markerOf={entityMarkerOf}
+        nameOf={entityNameOf}
         onChange={write}
         onCaret={(before) => {
           const query = TYPED_MENTION.exec(before ?? "")?.[1] ?? null;

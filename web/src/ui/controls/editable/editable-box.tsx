@@ -33,6 +33,7 @@ export function EditableBox({
   value,
   draw,
   markerOf,
+  nameOf,
   onChange,
   onCaret,
   onKeyDown,
@@ -50,7 +51,7 @@ export function EditableBox({
   const editable = useRef<Editable>(null);
   const options = useRef<EditableOptions>(null as never);
   useLayoutEffect(() => {
-    options.current = { draw, markerOf, onChange, onCaret, onKeyDown, keepsFocused };
+    options.current = { draw, markerOf, nameOf, onChange, onCaret, onKeyDown, keepsFocused };
   });
   useLayoutEffect(() => {
     if (!box.current) return;

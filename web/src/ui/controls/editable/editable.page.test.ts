@@ -16,6 +16,8 @@ const draw = (value: string) =>
   value.split(/(\[\w+\])/).map((piece) => (piece.startsWith("[") ? chip(piece.slice(1, -1)) : piece));
 const markerOf = (element: HTMLElement) => element.dataset.name && `[${element.dataset.name}]`;
 
+const nameOf = (element: HTMLElement) => element.dataset.name ?? "";
+
 const onChange = vi.fn<(value: string) => void>();
 const onCaret = vi.fn<(before: string | null) => void>();
 let box: HTMLDivElement;
@@ -30,7 +32,7 @@ beforeEach(() => {
   box.style.whiteSpace = "pre-wrap";
   document.body.append(box);
   keepsFocused = false;
-  editable = createEditable(box, () => ({ draw, markerOf, onChange, onCaret, keepsFocused }));
+  editable = createEditable(box, () => ({ draw, markerOf, nameOf, onChange, onCaret, keepsFocused }));
 });
 afterEach(() => {
   editable.dispose();
@@ -131,6 +133,27 @@ test("what is cut and pasted keeps its chips and lines", async () => {
   expect(chips()).toEqual(["pic"]);
   await userEvent.keyboard("!");
   expect(value()).toBe("<a\n[pic] b!>");
+  await userEvent.keyboard("{Control>}axv{/Control}");
+  expect(value()).toBe("<a\n[pic] b!>");
+});
+
+test("what is copied reads as it is shown, for other programs and for boxes that don't know its chips", async () => {
+  const field = document.createElement("textarea");
+  const foreign = box.cloneNode() as HTMLElement;
+  document.body.append(field, foreign);
+  const other = createEditable(foreign, () => ({ draw: (text) => [text], markerOf, onChange }));
+  showAndEnter("[Tom] opens\nthe door");
+  await userEvent.keyboard("{Control>}ac{/Control}");
+  field.focus();
+  await userEvent.keyboard("{Control>}v{/Control}");
+  expect(field.value).toBe("Tom opens\nthe door");
+  other.show("so ");
+  other.focus();
+  await userEvent.keyboard("{Control>}v{/Control}");
+  expect(value()).toBe("so Tom opens\nthe door");
+  other.dispose();
+  field.remove();
+  foreign.remove();
 });
 
 test("text is dragged to another place even where the page around the box takes what is dropped", async () => {

@@ -7,10 +7,10 @@ import {
   type MarkerOf,
   placeCaret,
   readBox,
-  readNodes,
   selectionIn,
   textBeforeCaret,
 } from "./box-text.ts";
+import { CARRIED_TEXT, packText, unpackText } from "./carried-text.ts";
 import { createEditHistory } from "./edit-history.ts";
 import { isImeComposing } from "./keyboard.ts";
 
@@ -18,6 +18,8 @@ export interface EditableOptions {
   /** The value in pieces: its texts, and an element for each chip. */
   draw(value: string): (string | Node)[];
   markerOf: MarkerOf;
+  /** How a chip reads where its marker means nothing, as in other programs. By default that is its marker. */
+  nameOf?(chip: HTMLElement): string;
   onChange(value: string): void;
   /** Told after every edit and every move; each chip before the caret is one `CHIP_CHARACTER`. */
   onCaret?(textBefore: string | null): void;
@@ -37,7 +39,7 @@ export interface Editable {
   dispose(): void;
 }
 
-/** Inserted as the browser does it: line by line in blocks, and with markers as plain text. */
+/** Brought in at once: by the browser line by line in blocks, and with markers as plain text. */
 const IS_FOREIGN = new Set(["insertFromPaste", "insertFromDrop"]);
 
 /**
@@ -50,6 +52,8 @@ export function createEditable(box: HTMLElement, options: () => EditableOptions)
   const listening = new AbortController();
   let current = "";
   let isComposing = false;
+  /** What is being pasted or dropped, when it comes from such a box. */
+  let carried = "";
 
   const caret = () => Math.min(textBeforeCaret(box, markerOf)?.length ?? current.length, current.length);
   const draw = (value: string, at?: number) => {
@@ -100,18 +104,40 @@ export function createEditable(box: HTMLElement, options: () => EditableOptions)
     return true;
   };
 
-  /** Chips travel as the text that they stand for: what is cut here and pasted there is still a chip. */
+  /** Other programs get the names of chips; what is cut in one box and pasted in another is still a chip. */
   const writeSelection = (data: DataTransfer | null): boolean => {
     const selection = selectionIn(box);
     if (!data || !selection || selection.isCollapsed) return false;
     // A drag brings the look of the chips along, which would come before the text.
     data.clearData();
-    data.setData("text/plain", readNodes(selection.getRangeAt(0).cloneContents(), markerOf));
+    const nameOf = (chip: HTMLElement) => options().nameOf?.(chip) ?? markerOf(chip) ?? "";
+    const packed = packText(selection.getRangeAt(0).cloneContents(), markerOf, nameOf);
+    data.setData(
+      "text/plain",
+      unpackText(packed, () => false),
+    );
+    data.setData(CARRIED_TEXT, packed);
     return true;
+  };
+  const isKnown = (marker: string) =>
+    options()
+      .draw(marker)
+      .some((piece) => piece instanceof HTMLElement && markerOf(piece) === marker);
+  const carry = (data: DataTransfer | null) => {
+    carried = data?.getData(CARRIED_TEXT) ?? "";
   };
 
   const on = <K extends keyof HTMLElementEventMap>(type: K, listener: (event: HTMLElementEventMap[K]) => void) =>
     box.addEventListener(type, listener, { signal: listening.signal });
+  on("beforeinput", (event) => {
+    const range = carried && IS_FOREIGN.has(event.inputType) && selectionIn(box)?.getRangeAt(0);
+    if (!range) return;
+    event.preventDefault();
+    range.deleteContents();
+    range.insertNode(new Text(unpackText(carried, isKnown)));
+    range.collapse();
+    edited(event.inputType);
+  });
   on("input", (event) => {
     if (!isComposing) edited(event instanceof InputEvent ? event.inputType : "");
   });
@@ -147,11 +173,13 @@ export function createEditable(box: HTMLElement, options: () => EditableOptions)
     event.preventDefault();
     document.execCommand("delete");
   });
+  on("paste", (event) => carry(event.clipboardData));
   on("dragstart", (event) => void writeSelection(event.dataTransfer));
   // Whatever lies around the box takes files that are dropped on it, and would take text that belongs here too.
   const keepText = (event: DragEvent) => !event.dataTransfer?.types.includes("Files") && event.stopPropagation();
   on("dragover", keepText);
   on("drop", keepText);
+  on("drop", (event) => carry(event.dataTransfer));
 
   return {
     show(value) {
