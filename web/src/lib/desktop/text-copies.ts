@@ -1,6 +1,6 @@
 import { ask } from "./channel.ts";
 
-/** Copies of texts that the page's own database holds: the browser deletes all of it when one byte is damaged. */
+/** Copies of texts that the browser keeps for the page: it deletes a whole database when one byte of it is damaged. */
 export const TEXT_COPIES = {
   /** Takes the place of the copy before. A text travels as its bytes (UTF-8): a large one is handed over quickly. */
   keep: ask<[name: string, bytes: Uint8Array], void>("text-copies:keep", 2),
