@@ -54,6 +54,19 @@ test("a character brings its picture along to another canvas, once", async () =>
   const places = canvas.nodes.map(({ position }) => `${position.x} ${position.y}`);
   expect(new Set(places).size).toBe(canvas.nodes.length);
 
+  // Replaced where it stands, it is another picture here too, whatever the slot was given.
+  entities().assignRefSource(entityRefs[0] ?? "", "ref", { ...source, ...pictureFileOf(metadata) });
+  const replaced = buildImageMetadata(await uploadImage(await drawnPicture()));
+  keep(nodeWith(replaced));
+  await canvas.draw("script", "one");
+  const present = canvas.nodes.filter(({ title }) => title === "Tom").at(-1);
+  expect(present?.id).not.toBe(brought[0]?.id);
+  expect(pictureFileOf(present?.metadata ?? {})).toEqual(pictureFileOf(replaced));
+  const frameId = canvas.nodes.at(-1)?.id;
+  expect(canvas.connections.filter(({ toNodeId }) => toNodeId === frameId).map(({ fromNodeId }) => fromNodeId)).toEqual(
+    ["script", present?.id],
+  );
+
   // Gone from everywhere, its node is the one that was made here.
   useProjectStore.setState({ projects: [] });
   entities().assignRefSource(entityRefs[0] ?? "", "ref", { ...source, ...pictureFileOf(metadata) });

@@ -22,11 +22,10 @@ const fileKey = ({ storageKey, assetRef }: PictureFile): string | undefined =>
 const storedNode = (nodeId: string | undefined) =>
   nodeId ? findStoredNode(useProjectStore.getState().projects, nodeId)?.node : undefined;
 
-/** The file of a slot: what it was given, else that of its node, which may stand on another canvas. */
+/** The file of a slot: the present picture of its node, which may stand on another canvas, else what it was given. */
 function slotFile(slot: EntityRefSlot): PictureFile {
-  if (fileKey(slot)) return slot;
   const node = storedNode(slot.nodeId);
-  return (node && pictureFileOf(node.metadata)) ?? {};
+  return (node && pictureFileOf(node.metadata)) ?? slot;
 }
 
 /** The node of a canvas that shows the picture of a slot: its own one, or any other with the same file. */
