@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { modelChangePatch } from "../../canvas/node-settings/model-change.ts";
+import { resolveNodeGenerationConfig } from "../../canvas/node-settings/node-config.ts";
 import { useNodeSettings } from "../../canvas/node-settings/use-node-settings.ts";
 import { VideoSettingsPanel } from "../../canvas/settings/video-settings-panel.tsx";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
@@ -23,10 +24,13 @@ export function VideoSettingsDialog({ settings: first, onConfirm, ...dialog }: V
   const general = useAiConfigStore((state) => state.config);
   const [settings, setSettings] = useState(first);
   const change = (patch: NodeMetadata) => setSettings((now) => ({ ...now, ...patch }));
-  const config = useNodeSettings(general, createCanvasNode("video", { x: 0, y: 0 }, settings), "video");
+  const film = createCanvasNode("video", { x: 0, y: 0 }, settings);
+  const config = useNodeSettings(general, film, "video");
 
   const confirm = () => {
-    const { model, size, vquality, videoSeconds, videoGenerateAudio, videoWatermark } = config;
+    const { model, vquality, videoSeconds, videoGenerateAudio, videoWatermark } = config;
+    // The general size may be one for pictures, and the film's node takes its shape from here.
+    const { size } = resolveNodeGenerationConfig(general, film, "video");
     const shown = { model, size, vquality, seconds: videoSeconds };
     onConfirm({ ...settings, ...shown, generateAudio: videoGenerateAudio, watermark: videoWatermark });
   };

@@ -8,6 +8,7 @@ import { DEFAULT_AI_CONFIG } from "../../generation/config/defaults.ts";
 import { forgetManagedModels } from "../../generation/sources/managed-models.ts";
 import type { LumavaneBridge } from "../../lib/desktop/types.ts";
 import { ImageSettingsDialog } from "./image-settings-dialog.tsx";
+import { VideoSettingsDialog } from "./video-settings-dialog.tsx";
 
 afterEach(async () => {
   await forgetManagedModels();
@@ -34,4 +35,16 @@ test("a picture is made with the plan's model that was chosen, and the next one 
   await page.getByRole("button", { name: "Start generation" }).click();
   expect(onConfirm).toHaveBeenCalledWith(expect.objectContaining({ model: "Fine", count: 1 }));
   expect(useAiConfigStore.getState().config.managedModels.image).toBe("Fine");
+});
+
+test("a film's shape is handed on as it is ordered, also where the general one is for pictures", async () => {
+  setUiLanguage("en-US");
+  useAiConfigStore.setState({ config: { ...DEFAULT_AI_CONFIG, size: "1:1" } });
+  const onConfirm = vi.fn();
+  await render(
+    <VideoSettingsDialog title="" hint="" confirmText="Go" settings={{}} onConfirm={onConfirm} onClose={() => {}} />,
+  );
+  await expect.element(page.getByRole("button", { name: "Landscape" })).toHaveAttribute("aria-pressed", "true");
+  await page.getByRole("button", { name: "Go" }).click();
+  expect(onConfirm).toHaveBeenCalledWith(expect.objectContaining({ size: "1280x720" }));
 });
