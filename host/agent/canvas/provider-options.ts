@@ -30,5 +30,9 @@ function checked(op: Fields, validate: Validate): Fields {
     ...(patched && { patch: { ...patch, metadata: withOptions(patched, validate) } }),
   };
 }
-const withOptions = (metadata: Fields, validate: Validate): Fields =>
-  "providerOptions" in metadata ? { ...metadata, providerOptions: validate(metadata.providerOptions) } : metadata;
+function withOptions(metadata: Fields, validate: Validate): Fields {
+  const { providerOptions } = metadata;
+  // None are sound as well: they take away those that the node has.
+  const isNone = providerOptions === undefined || providerOptions === null;
+  return isNone ? metadata : { ...metadata, providerOptions: validate(providerOptions) };
+}

@@ -76,7 +76,9 @@ export function outcomeText(
 ): string {
   const failed = receipts.filter(({ status }) => status !== "applied");
   const reasons = failed.map(({ reason, opType }) => reason || opType);
-  if (failed.length === 0) return applied;
+  // A run's note is told by the tool that starts it.
+  const notes = receipts.flatMap(({ reason, opType }) => (reason && opType !== "run_generation" ? reason : []));
+  if (failed.length === 0) return [applied, ...notes].join("。");
   if (failed.length === receipts.length) return `操作未生效：${reasons[0]}`;
   const outcome = `已应用 ${receipts.length - failed.length} 条；跳过 ${failed.length} 条：${reasons.join("、")}`;
   const isDone = receipts.some(({ status, opType }) => status === "applied" && opType === vital);

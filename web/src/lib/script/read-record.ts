@@ -35,8 +35,9 @@ const idList: Reader<string[]> = (value) => {
 
 export const readAssetRef: Reader<AssetRef> = (value) => {
   if (!isFields(value)) return undefined;
-  const isFile = value.backend === "project-file" || value.backend === "library-file";
-  const id = isFile ? value.assetId : value.backend === "indexeddb" && value.storageKey;
+  const { backend, projectId } = value;
+  const isFile = backend === "library-file" || (backend === "project-file" && text(projectId));
+  const id = isFile ? value.assetId : backend === "indexeddb" && value.storageKey;
   return text(id) ? (value as unknown as AssetRef) : undefined;
 };
 

@@ -1,35 +1,46 @@
+import { number, oneOf, text } from "../../lib/script/fields.ts";
 import { readAssetRef } from "../../lib/script/read-record.ts";
-import type { ImageItem, NodeField, NodeMetadata } from "../../types/canvas.ts";
+import type { ImageItem, TextItem } from "../../types/canvas.ts";
+import {
+  type NodeRemoteTaskSummary,
+  REMOTE_TASK_PHASES,
+  type RemoteMediaTaskStatus,
+  type RemoteRecoveryPhase,
+} from "../../types/remote-task.ts";
+import { type FieldReaders, knownList, knownRecord } from "./known-fields.ts";
 
-const LISTS = ["images", "texts"] as const satisfies readonly NodeField[];
-const isAbsent = (value: unknown) => value === undefined || value === null;
+/** One with a status that is unknown here is still an order that may be paid for. */
+export const readRemoteTask = knownRecord<NodeRemoteTaskSummary>(
+  {
+    id: text,
+    status: (value) => text(value) as RemoteMediaTaskStatus | undefined,
+    phase: oneOf(...REMOTE_TASK_PHASES),
+    progress: number,
+    submittedAt: number,
+    sourceNodeId: text,
+    recoveryPhase: oneOf<RemoteRecoveryPhase>("confirming", "fetching"),
+  },
+  "id",
+  "status",
+);
 
-/** Everybody who draws or opens a node relies on this much of its pictures and texts. */
-function isItem(value: unknown): boolean {
-  if (typeof value !== "object" || value === null) return false;
-  const { id, content, assetRef } = value as Partial<ImageItem>;
-  return typeof id === "string" && (isAbsent(content) || typeof content === "string") && isRef(assetRef);
-}
-const isRef = (value: unknown) => isAbsent(value) || readAssetRef(value) !== undefined;
-/** A picture with a wrong reference may still have its address. */
-const withRef = <Item extends { assetRef?: unknown } | null>(item: Item): Item =>
-  isRef(item?.assetRef) ? item : { ...item, assetRef: undefined };
-const isList = (value: unknown) => Array.isArray(value) && value.every(isItem);
+const TEXT: FieldReaders<TextItem> = {
+  id: text,
+  status: oneOf("loading", "success", "error"),
+  content: text,
+  errorDetails: text,
+};
+const PICTURE: FieldReaders<ImageItem> = {
+  ...TEXT,
+  storageKey: text,
+  assetRef: readAssetRef,
+  naturalWidth: number,
+  naturalHeight: number,
+  bytes: number,
+  mimeType: text,
+  remoteTask: readRemoteTask,
+};
 
-/** Whether the lists of a node's pictures and texts are such lists, as far as it has any. */
-export const hasItemLists = (metadata: NodeMetadata): boolean =>
-  isRef(metadata.assetRef) && LISTS.every((name) => isAbsent(metadata[name]) || isList(metadata[name]));
-
-/** Leaves out what is no picture or text; whole metadata stay the same value. */
-export function withItemLists(metadata: NodeMetadata): NodeMetadata {
-  const broken = LISTS.filter((name) => name in metadata && metadata[name] !== undefined && !isList(metadata[name]));
-  if (broken.length === 0 && isRef(metadata.assetRef)) return metadata;
-  const { assetRef, ...sound } = metadata;
-  if (isRef(assetRef)) sound.assetRef = assetRef;
-  for (const name of broken) {
-    const list: unknown = sound[name];
-    if (Array.isArray(list)) sound[name] = list.map(withRef).filter(isItem);
-    else delete sound[name];
-  }
-  return sound;
-}
+/** The pictures and texts of a node. Everybody who draws or opens it goes by their ids. */
+export const readPictures = knownList(knownRecord(PICTURE, "id"));
+export const readTexts = knownList(knownRecord(TEXT, "id", "content"));

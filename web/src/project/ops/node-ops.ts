@@ -1,15 +1,15 @@
 import { randomId } from "../../lib/ids.ts";
 import { type CanvasNode, CanvasNodeType, type GenerationMode, type NodeMetadata } from "../../types/canvas.ts";
-import { hasItemLists, withItemLists } from "../model/item-lists.ts";
+import { readNodeMetadata } from "../model/node-fields.ts";
 import { hasNodeType } from "../model/node-registry.ts";
 import { withText } from "../model/node-results.ts";
 import { getNodeTypePreset, isBuiltinNodeType } from "../model/node-types.ts";
 import { type CanvasOp, type Fields, isFields, isText, textsIn, toFiniteNumber, toPoint } from "./canvas-op.ts";
+import { keepRuns, keptFields } from "./keep-runs.ts";
 import { findFreeNodePosition } from "./node-placement.ts";
 import { applied, idText, invalid, missingNode, type OpHandler, skipped } from "./outcome.ts";
 
 const BAD_GEOMETRY = "节点的位置和尺寸必须是有限数字";
-const BAD_ITEMS = "metadata.images 和 metadata.texts 必须是带 id 的对象列表，assetRef 必须是文件引用";
 const isAbsent = (value: unknown) => value === undefined || value === null;
 const MODEL_NODE_TYPES: ReadonlySet<string> = new Set(["config", "image", "video", "audio", "text"]);
 
@@ -30,6 +30,24 @@ function modelSettings(type: string, metadata: Fields, defaults: Parameters<OpHa
   const own = type === "video" || type === "audio" || type === "text" ? type : "image";
   const mode = isText(metadata.generationMode) ? (metadata.generationMode as GenerationMode) : own;
   return defaults(mode, isText(metadata.model) ? metadata.model : undefined);
+}
+
+/** A node's metadata with those that an operation gives it, or why it can't have them. */
+function withGiven(type: string, before: NodeMetadata, given: NodeMetadata): NodeMetadata | string {
+  const wrong = new Set<string>();
+  const known = readNodeMetadata(type, before);
+  const metadata = readNodeMetadata(type, { ...known, ...given }, (field) => wrong.add(field));
+  return wrong.size > 0 ? `metadata 中这些字段的值无效：${[...wrong].join("、")}` : keepRuns(type, known, metadata);
+}
+
+/** What an agent has to know of an operation that was applied, though not all as it was asked for. */
+function noteOf({ metadata }: CanvasNode, given: NodeMetadata, missingType?: string): string | undefined {
+  const kept = keptFields(given, metadata);
+  const notes = [
+    missingType && `没有 ${missingType} 类型的节点，以 text 节点代替`,
+    kept.length > 0 && `${kept.join("、")} 由生成任务写入，未更改`,
+  ];
+  return notes.filter(Boolean).join("；") || undefined;
 }
 
 export const addNode: OpHandler = (canvas, op, { opIndex, initial, modelDefaults }) => {
@@ -54,7 +72,9 @@ export const addNode: OpHandler = (canvas, op, { opIndex, initial, modelDefaults
   if (!position) return invalid(BAD_GEOMETRY);
 
   const given = isFields(op.metadata) ? op.metadata : {};
-  if (!hasItemLists(given)) return invalid(BAD_ITEMS);
+  const settings = modelSettings(type, given, modelDefaults);
+  const metadata = withGiven(type, { ...preset.metadata, ...settings }, given);
+  if (isText(metadata)) return invalid(metadata);
   const node: CanvasNode = {
     id: op.id || freeId(canvas.nodes, `${type}-${Date.now()}-${opIndex}`),
     type,
@@ -62,9 +82,10 @@ export const addNode: OpHandler = (canvas, op, { opIndex, initial, modelDefaults
     position,
     width,
     height,
-    metadata: withItemLists({ ...preset.metadata, ...modelSettings(type, given, modelDefaults), ...given }),
+    metadata,
   };
-  return applied({ nodes: [...canvas.nodes, node], selectedNodeIds: [node.id] }, [node.id]);
+  const note = noteOf(node, given, isText(nodeType) && !isKnown ? nodeType : undefined);
+  return applied({ nodes: [...canvas.nodes, node], selectedNodeIds: [node.id] }, [node.id], note);
 };
 
 export const addTextNodes: OpHandler = (canvas, op, { opIndex, initial }) => {
@@ -106,22 +127,6 @@ function patchedGeometry(node: CanvasNode, patch: Fields): Partial<CanvasNode> |
   return position && width !== undefined && height !== undefined ? { position, width, height } : undefined;
 }
 
-/** What is ordered and may be paid for belongs to its task: without a trace of it, the node would be made once more. */
-function keepTasks(
-  { remoteTask, images: before = [] }: NodeMetadata,
-  { remoteTask: _, ...after }: NodeMetadata,
-): NodeMetadata {
-  const ordered = before.filter(({ remoteTask: task }) => task && task.status !== "succeeded");
-  if (ordered.length === 0) return { ...after, ...(remoteTask && { remoteTask }) };
-  const images = (after.images ?? []).map((item) => {
-    const { remoteTask: _task, ...own } = item;
-    const task = ordered.find(({ id }) => id === item.id)?.remoteTask;
-    return task ? { ...own, remoteTask: task } : own;
-  });
-  const lost = ordered.filter(({ id }) => !images.some((item) => item.id === id));
-  return { ...after, ...(remoteTask && { remoteTask }), images: [...images, ...lost] };
-}
-
 export const updateNode: OpHandler = (canvas, op) => {
   const index = canvas.nodes.findIndex(({ id }) => id === op.id);
   const node = canvas.nodes[index];
@@ -132,17 +137,17 @@ export const updateNode: OpHandler = (canvas, op) => {
   // What a node is can't be patched: a node without a text id or type would make all projects unreadable.
   const { id: _id, type: _type, generationContract: _contract, title, metadata, ...rest } = patch;
   const given: NodeMetadata = { ...(isFields(metadata) && metadata), ...(isFields(op.metadata) && op.metadata) };
-  if (!hasItemLists(given)) return invalid(BAD_ITEMS);
-  const merged = keepTasks(node.metadata, withItemLists({ ...node.metadata, ...given }));
-  const { content, texts } = given;
+  const merged = withGiven(node.type, node.metadata, given);
+  if (isText(merged)) return invalid(merged);
+  const isWritten = node.type === CanvasNodeType.Text && "content" in given && !given.texts;
   const changed: CanvasNode = {
     ...node,
     ...rest,
     ...geometry,
     title: isText(title) ? title : node.title,
-    metadata: node.type === CanvasNodeType.Text && isText(content) && !texts ? withText(merged, content) : merged,
+    metadata: isWritten ? withText(merged, merged.content ?? "") : merged,
   };
-  return applied({ nodes: canvas.nodes.with(index, changed) }, [node.id]);
+  return applied({ nodes: canvas.nodes.with(index, changed) }, [node.id], noteOf(changed, given));
 };
 
 /** The ids that an operation names: a list, even an empty one, hides the single id. */

@@ -20,10 +20,11 @@ export interface OpContext {
 }
 export type OpHandler = (canvas: CanvasContent, op: CanvasOp, context: OpContext) => Outcome;
 
-export const applied = (change?: Partial<CanvasContent>, nodeIds?: string[]): Outcome => ({
+export const applied = (change?: Partial<CanvasContent>, nodeIds?: string[], reason?: string): Outcome => ({
   status: "applied",
   change,
   nodeIds,
+  reason,
 });
 export const skipped = (reason: string): Outcome => ({ status: "skipped", reason });
 export const invalid = (reason: string): Outcome => ({ status: "invalid", reason });

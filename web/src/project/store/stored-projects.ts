@@ -1,7 +1,7 @@
 import { randomId } from "../../lib/ids.ts";
 import type { Canvas, CanvasNode, Connection, Project, Viewport } from "../../types/canvas.ts";
-import { withItemLists } from "../model/item-lists.ts";
 import { isNestedTooDeep } from "../model/nesting.ts";
+import { readNodeMetadata } from "../model/node-fields.ts";
 import { getNodeTypePreset } from "../model/node-types.ts";
 import {
   createCanvasRecord,
@@ -39,7 +39,7 @@ const isViewport = (value: unknown): value is Viewport =>
 function completeNode(node: CanvasNode): CanvasNode {
   const { position, width, height, metadata, title } = node as Partial<CanvasNode>;
   const isPlaced = isFields(position) && isNumber(position.x) && isNumber(position.y);
-  const known = isFields(metadata) ? withItemLists(metadata) : {};
+  const known = isFields(metadata) ? readNodeMetadata(node.type, metadata) : {};
   if (isPlaced && isNumber(width) && isNumber(height) && known === metadata && isText(title)) return node;
   const preset = getNodeTypePreset(node.type);
   return {
