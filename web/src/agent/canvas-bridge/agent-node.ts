@@ -11,8 +11,9 @@ import type { CanvasNode } from "../../types/canvas.ts";
 const MODEL_VIEWS = 4;
 const INLINE_DATA = /^data:[\w.+/-]+[;,]/;
 
-/** Without media as texts: one picture would fill a conversation. What kind it was stays. */
+/** Without media as texts: one picture would fill a conversation. What kind it was stays. Plug-ins may keep functions. */
 function withoutInlineData(value: unknown): unknown {
+  if (typeof value === "function" || typeof value === "symbol") return undefined;
   if (typeof value === "string") return INLINE_DATA.exec(value)?.[0] ?? value;
   if (typeof value !== "object" || value === null) return value;
   if (Array.isArray(value)) return value.map(withoutInlineData);
@@ -38,8 +39,7 @@ function contractOf({ metadata: { model = "", providerOptions } }: CanvasNode, c
   return { endpointId, profileId, profileVersion, fields, media };
 }
 
-/** A node as the agent sees it. */
-export function agentNodeOf(node: CanvasNode, config: AiConfig): AgentCanvasNode {
+function wholeNodeOf(node: CanvasNode, config: AiConfig): AgentCanvasNode {
   const { generationContract: _, ...own } = node as AgentCanvasNode;
   const referenceKind = referenceKindOf(node);
   const generationContract = contractOf(node, config);
@@ -49,4 +49,18 @@ export function agentNodeOf(node: CanvasNode, config: AiConfig): AgentCanvasNode
     ...(node.type === "3d" && { referenceCount: MODEL_VIEWS }),
     ...(generationContract && { generationContract }),
   };
+}
+
+/**
+ * A node as the agent sees it. One that can't be read, as with metadata of a plug-in's own, is there without them: for
+ * the sake of a single node the agent would see no canvas at all.
+ */
+export function agentNodeOf(node: CanvasNode, config: AiConfig): AgentCanvasNode {
+  try {
+    return wholeNodeOf(node, config);
+  } catch (error) {
+    console.error("[agent]", node.id, error);
+    const { id, type, title, position, width, height } = node;
+    return { id, type, title, position, width, height, metadata: {} };
+  }
 }

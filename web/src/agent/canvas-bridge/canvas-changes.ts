@@ -36,7 +36,9 @@ export function canvasChanges(before: CanvasSnapshot | undefined, after: CanvasS
     ...((!before || !isSize(before.viewportSize)) && { viewportSize }),
     ...(connections && { connections }),
   };
-  if (!nodes && Object.keys(last).length === 0) return [];
+  // Where it belongs is told with each piece: after a move an empty one says so.
+  const isMoved = before !== undefined && before.projectId !== after.projectId;
+  if (!nodes && !isMoved && Object.keys(last).length === 0) return [];
 
   const pieces: CanvasChange[] = [];
   const { changed = [], ...order } = nodes ?? {};

@@ -57,7 +57,11 @@ export function createTeller(agent: AgentBridge) {
       () => listNodeTasks(useRemoteTaskStore.getState().tasks).map(taskOf),
       agent.setGenerationStatus,
     ),
-    told(() => [useScriptEntityStore.getState().entities], listEntities, agent.setScriptEntities),
+    told(
+      () => [useScriptEntityStore.getState().entities, useProjectStore.getState().projects],
+      listEntities,
+      agent.setScriptEntities,
+    ),
   ];
 
   return {
