@@ -42,7 +42,7 @@ export function createEditingTools({ snapshot, emit }: CanvasTools) {
       promptSnippet: "创建普通节点（text/image/video/audio 或 plugin 节点）；Config 仅供用户手动创建。",
       parameters: fields(
         {
-          nodeType: { ...text("text、image、video、audio 或 plugin 节点类型"), pattern: "^[a-z][a-z0-9-]*$" },
+          nodeType: { ...text("text、image、video、audio 或 plugin 节点类型"), pattern: "^[a-zA-Z][a-zA-Z0-9_.:-]*$" },
           title: text(),
           x: number(),
           y: number(),
@@ -53,10 +53,12 @@ export function createEditingTools({ snapshot, emit }: CanvasTools) {
         ["nodeType"],
       ),
       changes: true,
-      run({ nodeType, title, width, height, metadata, ...place }) {
+      async run({ nodeType, title, width, height, metadata, ...place }) {
         if (nodeType === "config") return NO_CONFIG;
         const node = { title: title || undefined, position: positionOf(place), width, height, metadata };
-        return send([{ type: "add_node", nodeType, ...given(node) }], `已创建 ${nodeType} 节点`);
+        const receipts = await emit([{ type: "add_node", nodeType, ...given(node) }]);
+        const made = nodeOf(receipts[0]?.nodeIds?.[0])?.type ?? nodeType;
+        return outcomeText(receipts, `已创建 ${made} 节点`);
       },
     }),
 
