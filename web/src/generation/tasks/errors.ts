@@ -94,7 +94,8 @@ const FAL_GROUPS: readonly [RegExp, MessageKey][] = [
   [/^fal_media_type$/, "falGenerationErrors.mediaType"],
   [/^fal_media_dimensions$/, "falGenerationErrors.mediaDimensions"],
   [/^fal_media_ratio$/, "falGenerationErrors.mediaRatio"],
-  [/^fal_(?:missing_reference|extra_references|unsupported_media)$/, "falGenerationErrors.references"],
+  [/^fal_unsupported_media$/, "falGenerationErrors.unsupportedMedia"],
+  [/^fal_(?:missing_reference|extra_references)$/, "falGenerationErrors.references"],
 ];
 
 /** A service may repeat the whole request, with its pictures, where it says what is wrong with it. */

@@ -20,6 +20,7 @@ export const falGenerationErrors: Texts<typeof zh> = {
   mediaType: "A reference image has a format this model does not support.",
   mediaDimensions: "A reference image is outside this model’s allowed dimensions.",
   mediaRatio: "A reference image is outside this model’s allowed aspect ratio.",
+  unsupportedMedia: "This fal model takes no audio or video. Remove them, or choose another model.",
   references: "The reference images do not match this model’s required slots. Check their type, count, and order.",
   input: "The fal generation parameters are invalid. Check the model settings.",
 };

@@ -15,6 +15,7 @@ export const falGenerationErrors = {
   mediaType: "有参考图的格式不受该模型支持。",
   mediaDimensions: "有参考图的尺寸超出了该模型允许的范围。",
   mediaRatio: "有参考图的宽高比超出了该模型允许的范围。",
+  unsupportedMedia: "该 fal 模型不接收音频和视频。请移除它们，或改用其他模型。",
   references: "参考图与该模型要求的位置不符，请检查类型、数量和顺序。",
   input: "fal 生成参数无效，请检查模型设置。",
 };
