@@ -4,6 +4,7 @@ import { nodeToken } from "../../project/graph/mention-tokens.ts";
 import { registerNodeTypes, unregisterNodeTypes } from "../../project/model/node-registry.ts";
 import type { NodeMetadata } from "../../types/canvas.ts";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
+import { composeNodeRequest } from "./node-request.ts";
 import { promptOf, promptToSendAgain } from "./prompt-text.ts";
 import { TestCanvas } from "./test-canvas.ts";
 
@@ -162,6 +163,28 @@ test("a film gets the picture that is connected to it, and so does the film made
   await canvas.generate("strict", "video", "it runs");
   expect(canvas.notices).toEqual(["Missing or unavailable reference: empty"]);
   expect(canvas.node("strict").metadata.status).toBe("idle");
+});
+
+test("a film that the model can't be sent stops the order, but no change of a frame that was taken from it", async () => {
+  const canvas = new TestCanvas();
+  canvas.add("film", "video", { content: "data:film" });
+  for (const mode of ["text", "image", "video"] as const) {
+    canvas.add(mode, mode);
+    canvas.connect(`film>${mode}`);
+    await canvas.generate(mode, mode, "like this");
+    expect(canvas.notices.at(-1)).toMatch(/^It isn't known how model \S+ takes references, so nothing was sent/);
+  }
+  expect([canvas.asked, canvas.tasks, canvas.nodes.length]).toEqual([[], [], 4]);
+
+  canvas.add("frame", "image", picture);
+  canvas.connect("film>frame");
+  await canvas.generate("frame", "image", "brighter");
+  expect(canvas.asked).toMatchObject([{ what: "edit", pictures: ["data:cat"] }]);
+  const config = { ...canvas.config, model: "f::fal-ai/flux-2-pro" };
+  const request = { nodeId: "frame", mode: "image", prompt: "brighter", config } as const;
+  const { nodes, connections, services } = canvas;
+  const context = composeNodeRequest({ ...request, nodes, connections, resolveAsset: services.resolveAsset });
+  expect([context.referenceImages.length, context.referenceVideos]).toEqual([1, []]);
 });
 
 test("texts are written side by side; only the good ones stay, and a text is revised beside itself", async () => {

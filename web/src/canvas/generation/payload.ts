@@ -2,6 +2,8 @@ import { prepareAutodlMedia } from "../../generation/adapters/autodl/references.
 import { validateAutodlRequest } from "../../generation/adapters/autodl/request.ts";
 import { prepareFalRequest } from "../../generation/adapters/fal/prepare.ts";
 import { usesPlan } from "../../generation/config/model-config.ts";
+import { getModelName } from "../../generation/config/model-refs.ts";
+import { unknownReferences } from "../../generation/shared/errors.ts";
 import { readFileAsDataUrl } from "../../generation/shared/files.ts";
 import { chooseManagedModel } from "../../generation/sources/managed-catalog.ts";
 import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
@@ -15,6 +17,7 @@ import type { AssetRef, ReferenceImage } from "../../types/media.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { uprightImage } from "../images/image-work.ts";
 import { isFalMediaConfig } from "../node-settings/fal-config.ts";
+import { needsStrictReferences } from "./node-request.ts";
 import type { GenerationRequestContext } from "./reference-input.ts";
 import { missingReference } from "./reference-list.ts";
 
@@ -95,6 +98,13 @@ export function assertTakesMask(config: AiConfig): void {
   if (isLongOnPlan) throw new Error(translate("apiErrors.maskModelUnsupported"));
 }
 
+/** Everybody else would leave the films out: the result had nothing to do with them, and was paid for all the same. */
+function assertTakesFilms(config: AiConfig, mode: GenerationMode): void {
+  const isPlanFilm = mode === "video" && usesPlan(config, mode);
+  if (mode === "audio" || isPlanFilm || needsStrictReferences(config, mode)) return;
+  throw unknownReferences(getModelName(config.model));
+}
+
 export interface PayloadOptions {
   config: AiConfig;
   mode: GenerationMode;
@@ -109,6 +119,7 @@ export async function preparePayload(
 ): Promise<Payload> {
   const prompt = context.prompt.trim();
   if (mask) assertTakesMask(config);
+  if (context.referenceVideos.length > 0) assertTakesFilms(config, mode);
   const request = { ...(await renewAddresses(context)), prompt };
   if (mask) {
     const images = await Promise.all(request.referenceImages.map((file) => readUpright(file, signal)));

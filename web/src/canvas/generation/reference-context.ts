@@ -81,7 +81,9 @@ export function composeReferenceContext(
     mode,
   });
   const sendsMentioned = (node && isComposed(node)) || (strictReferences && mentionsNode(prompt));
-  const offered = sendsMentioned ? [] : flattenInputs(inputs);
+  // A captured frame hangs on its film, and is changed without it.
+  const isGiven = ({ type }: ReferenceInput) => type !== "video" || sourceImages.length === 0;
+  const offered = sendsMentioned ? [] : flattenInputs(inputs).filter(isGiven);
   // What only goes into the same configuration node isn't shown as a reference: nobody expects it in a new picture.
   const isConnected = directReferenceNodes(inputsSourceNodeId, nodes, connections, { strictReferences }).length > 0;
   const connected = isConnected || namesAny(prompt, offered, sourceImages.length) ? offered : [];

@@ -1,5 +1,4 @@
-import { translate } from "../../ui/i18n/runtime.ts";
-import { missingIn, RequestError } from "../shared/errors.ts";
+import { missingIn, RequestError, unknownReferences } from "../shared/errors.ts";
 import { bearer, JSON_TYPE } from "../shared/http.ts";
 import { idOf, list, record, textOf } from "../shared/json.ts";
 import type { AdapterContext, RemoteMediaAdapter, RemoteQueryResult } from "./contract.ts";
@@ -42,10 +41,7 @@ export function zhipuSize(wanted: unknown, modality: Modality): string | undefin
 }
 
 function imageBody({ config, prompt, images, params }: AdapterContext): Record<string, unknown> {
-  // Made without them, the picture would be paid for and show something else.
-  if (images.length > 0) {
-    throw new RequestError(translate("apiErrors.hiapiReferencesUnknown", { model: config.model }));
-  }
+  if (images.length > 0) throw unknownReferences(config.model);
   const size = zhipuSize(params.size ?? config.size, "image") ?? "1280x1280";
   return { model: config.model, prompt, size };
 }

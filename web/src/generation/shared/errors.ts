@@ -25,6 +25,10 @@ export class RequestError extends Error {
   }
 }
 
+/** Without them the result would have nothing to do with what is connected, and be paid for all the same. */
+export const unknownReferences = (model: string): RequestError =>
+  new RequestError(translate("apiErrors.hiapiReferencesUnknown", { model }));
+
 function factsOf(error: unknown): ErrorFacts {
   if (typeof error !== "object" || error === null) return {};
   const { code, status } = error as Record<string, unknown>;

@@ -1,6 +1,4 @@
-import { translate } from "../../../ui/i18n/runtime.ts";
 import { parsePixelSize } from "../../protocols/image-sizes.ts";
-import { RequestError } from "../../shared/errors.ts";
 import { findHiapiInput, findHiapiModel } from "./catalog.ts";
 
 const wordOf = (value: string | number) => String(value).trim().toLowerCase();
@@ -50,10 +48,6 @@ export function resolveHiapiReferenceField(model: string): ReferenceField | unde
   const many = LISTS.find((name) => typeOf(name));
   return many ? { name: many, takes: "list" } : undefined;
 }
-
-/** Without them the picture or film would have nothing to do with what is connected, and be paid for all the same. */
-export const unknownReferenceField = (model: string): RequestError =>
-  new RequestError(translate("apiErrors.hiapiReferencesUnknown", { model }));
 
 /** The first text that says something. */
 export const firstText = (...values: unknown[]): string =>

@@ -1,6 +1,6 @@
 import { translate } from "../../../ui/i18n/runtime.ts";
 import { parsePixelSize } from "../../protocols/image-sizes.ts";
-import { RequestError } from "../../shared/errors.ts";
+import { RequestError, unknownReferences } from "../../shared/errors.ts";
 import type { AdapterContext } from "../contract.ts";
 import {
   firstText,
@@ -8,7 +8,6 @@ import {
   type ReferenceField,
   resolveHiapiReferenceField,
   toAspectRatio,
-  unknownReferenceField,
 } from "./catalog-values.ts";
 import { type HiapiTaskBody, splitModelRef } from "./task.ts";
 
@@ -35,7 +34,7 @@ function references(model: string, images: readonly string[]): Record<string, un
   if (images.length === 0) return {};
   const known = resolveHiapiReferenceField(model);
   const field = known && known.takes !== "media" ? known : builtinReferenceField(model);
-  if (!field) throw unknownReferenceField(model);
+  if (!field) throw unknownReferences(model);
   return { [field.name]: field.takes === "one" ? images[0] : images.slice(0, MAX_REFERENCES) };
 }
 

@@ -1,3 +1,4 @@
+import { unknownReferences } from "../../shared/errors.ts";
 import type { AdapterContext } from "../contract.ts";
 import {
   firstText,
@@ -6,7 +7,6 @@ import {
   type ReferenceField,
   resolveHiapiReferenceField,
   toAspectRatio,
-  unknownReferenceField,
 } from "./catalog-values.ts";
 import { type HiapiTaskBody, splitModelRef } from "./task.ts";
 
@@ -26,7 +26,7 @@ const REFERENCE_FIELDS: readonly [RegExp, ReferenceField][] = [
 function firstReference(model: string, image: string | undefined): Record<string, unknown> {
   if (!image) return {};
   const field = resolveHiapiReferenceField(model) ?? REFERENCE_FIELDS.find(([pattern]) => pattern.test(model))?.[1];
-  if (!field) throw unknownReferenceField(model);
+  if (!field) throw unknownReferences(model);
   const values = { one: image, list: [image], media: [{ type: "first_frame", url: image }] };
   return { [field.name]: values[field.takes] };
 }
