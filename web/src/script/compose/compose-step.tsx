@@ -46,7 +46,7 @@ function useSequenceOf(works: readonly ShotWork[]): { sequence: Sequence; active
     last.current = active;
     const isSame = before?.shot.shotId === active?.shot.shotId;
     // Whoever waits for a film wants to see it.
-    if (isSame && before?.filmState === "generating" && active?.filmState === "ready") sequence.play();
+    if (isSame && before?.filmState === "generating" && active?.filmState === "ready") sequence.playArrived();
   }, [active, sequence]);
   return { sequence, active };
 }

@@ -96,6 +96,36 @@ test("a film is played by its element, and the next shot follows when it is over
   expect(now()).toBe("b plays");
 });
 
+test("a film that arrives plays alone, and takes the user nowhere", async () => {
+  const timeline = [still("a"), { ...still("b"), filmId: "film" }, still("c")];
+  const { sequence, now } = sequenceOf(...timeline);
+  const arrive = async () => {
+    const film = new Film();
+    sequence.playArrived();
+    const detach = sequence.attach(film);
+    await vi.advanceTimersByTimeAsync(0);
+    return { film, detach };
+  };
+  sequence.select("b");
+  const first = await arrive();
+  expect([first.film.paused, now()]).toEqual([false, "b plays"]);
+  first.film.finish();
+  await vi.advanceTimersByTimeAsync(0);
+  first.detach?.();
+  expect(now()).toBe("b");
+
+  sequence.playAll();
+  await vi.advanceTimersByTimeAsync(4250);
+  sequence.skipFilm();
+  await vi.advanceTimersByTimeAsync(8500);
+  expect(now()).toBe("c, all seen");
+  const last = await arrive();
+  expect(now()).toBe("c plays");
+  sequence.select("b");
+  last.detach?.();
+  expect(now()).toBe("b");
+});
+
 test("a film that can't be played holds nothing up", async () => {
   const { sequence, now } = sequenceOf({ ...still("a"), filmId: "film" }, still("b"));
   const film = new Film();

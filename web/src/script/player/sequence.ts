@@ -58,6 +58,8 @@ export function createSequence(first?: string) {
   const now = store.getState;
   let film: FilmElement | null = null;
   let ticking: ReturnType<typeof setInterval> | undefined;
+  /** The film that plays has begun by itself: whoever writes meanwhile stays where he is. */
+  let isUnasked = false;
 
   const stopTicking = () => {
     clearInterval(ticking);
@@ -90,11 +92,14 @@ export function createSequence(first?: string) {
     });
   };
   const set = (patch: Partial<SequenceState>) => {
+    if (patch.isPlaying === false) isUnasked = false;
     store.setState(patch);
     follow();
   };
   /** Goes to the start of a shot, also of the one that is shown. */
-  const goTo = (index: number, patch: Partial<SequenceState> = {}) => {
+  const goTo = (index: number, change: Partial<SequenceState> = {}) => {
+    const patch = { ...(isUnasked && { isPlaying: false }), ...change };
+    isUnasked = false;
     const item = now().timeline[index];
     if (item && item.shotId === now().shotId) {
       if (film) film.currentTime = 0;
@@ -108,7 +113,8 @@ export function createSequence(first?: string) {
     const state = now();
     const next = indexOf(state) + 1;
     const isLast = next >= state.timeline.length;
-    if (state.mode === "seq") {
+    if (isUnasked) set({ isPlaying: false });
+    else if (state.mode === "seq") {
       if (isLast) set({ isPlaying: false, isEnded: true });
       else goTo(next);
     } else if (isFilm && !isLast) goTo(next, { isPlaying: false });
@@ -142,6 +148,13 @@ export function createSequence(first?: string) {
     },
     setMode: (mode: PlayMode) => set({ mode }),
     play,
+    /** Shows a film that the user has waited for, and nothing after it. */
+    playArrived() {
+      const { mode, isPlaying } = now();
+      if (mode === "seq" && isPlaying) return;
+      set({ isPlaying: true, isEnded: false });
+      isUnasked = true;
+    },
     pause: () => set({ isPlaying: false }),
     toggle() {
       if (now().isPlaying) set({ isPlaying: false });
