@@ -67,7 +67,7 @@ const SHOT: Readers<ScriptShot> = {
   shotSize: text,
   angle: text,
   movement: text,
-  duration: number,
+  duration: (value) => (Number(value) < 0 ? 0 : number(value)),
   mood: text,
   sfx: text,
   dialogue: text,

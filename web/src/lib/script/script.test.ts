@@ -39,7 +39,10 @@ test("a script that was stored wrongly is read whole, and only once", () => {
       shots: [
         { shotId: "one", no: 7, finalPrompt: 12, composed: "yes", duration: Number.NaN, sfxAudio: { name: 1 } },
         { no: 2 },
-        { shotId: "two", descriptionRich: [{ t: "text" }, { t: "ref", entityId: "a" }], finalPrompt: "go" },
+        {
+          ...{ shotId: "two", duration: -5, finalPrompt: "go" },
+          descriptionRich: [{ t: "text" }, { t: "ref", entityId: "a" }],
+        },
       ],
     },
   };

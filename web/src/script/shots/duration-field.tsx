@@ -1,9 +1,10 @@
 import { useState } from "react";
 import { Input } from "../../ui/controls/input.tsx";
 
-const secondsOf = (text: string): number => (text.trim() === "" ? 0 : Math.max(1, Math.round(Number(text) || 0)));
+const secondsOf = (text: string): number =>
+  text.trim() === "" || Number(text) < 0 ? 0 : Math.max(1, Math.round(Number(text) || 0));
 
-/** Whole seconds, from one on; an empty field says nothing of them. */
+/** Whole seconds, from one on; an empty field says nothing of them, and neither does a negative number. */
 export function DurationField(props: { label: string; value: number; onChange(seconds: number): void }) {
   const { label, value, onChange } = props;
   const [draft, setDraft] = useState<string | null>(null);
