@@ -72,16 +72,18 @@ function Strip({ works, sequence, active, onGenerateAll }: StripProps) {
           <h2 className="font-medium text-[13px]">{t("canvas.scriptCompose.frameStrip")}</h2>
           <p className="truncate text-muted-foreground text-xs">{t("canvas.scriptCompose.frameStripHint")}</p>
         </div>
-        {pending > 0 && (
-          <Button variant="outline" onClick={onGenerateAll}>
-            <Images aria-hidden />
-            {t("canvas.scriptCompose.sbBatchButton", { count: pending })}
+        <div className="flex flex-wrap gap-x-3 gap-y-2">
+          {pending > 0 && (
+            <Button variant="outline" onClick={onGenerateAll}>
+              <Images aria-hidden />
+              {t("canvas.scriptCompose.sbBatchButton", { count: pending })}
+            </Button>
+          )}
+          <Button variant="secondary" onClick={sequence.playAll}>
+            <CirclePlay aria-hidden />
+            {t(isReel ? "canvas.scriptCompose.reelPlaying" : "canvas.scriptCompose.reelButton")}
           </Button>
-        )}
-        <Button variant="secondary" onClick={sequence.playAll}>
-          <CirclePlay aria-hidden />
-          {t(isReel ? "canvas.scriptCompose.reelPlaying" : "canvas.scriptCompose.reelButton")}
-        </Button>
+        </div>
       </div>
       <FrameStrip works={works} active={active} onSelect={sequence.select} />
     </section>

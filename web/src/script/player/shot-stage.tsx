@@ -101,7 +101,7 @@ export function ShotStage({ work, hasFrames, sequence, actions, tools }: ShotSta
     >
       {!isFull && (
         <div className="flex min-h-7 flex-wrap items-center gap-x-2 gap-y-1.5">
-          <div className="flex min-w-0 flex-1 basis-96 items-center gap-2">
+          <div className="flex min-w-0 flex-1 basis-88 items-center gap-2">
             <h2 className="min-w-0 truncate font-medium">
               {t("canvas.scriptCompose.previewLabel", { no: shot.no, meta: shotMetaLine(shot) })}
             </h2>
