@@ -239,7 +239,10 @@ async function transaction() {
       .findCanvas(canvasId)
       ?.canvas.nodes.map(({ id }) => id);
   const edit = () => {
-    store().updateCanvasNodes(projectId, canvasId, (list) => (list.length < 9 ? [node("edit"), ...list] : list));
+    store().updateCanvasNodes(projectId, canvasId, (list) => [
+      node(list.some(({ id }) => id === "edit") ? "second edit" : "edit"),
+      ...list,
+    ]);
   };
   const run = (options?: TransactionOptions) =>
     store().transactCanvasNodes(
@@ -275,8 +278,8 @@ test("a result and an edit made while it is written are both kept", async () => 
   await vi.advanceTimersByTimeAsync(10_000);
   expect(await done).toEqual({ applied: true });
   disk.before = () => {};
-  expect(nodes()).toEqual(["edit", "edit", "user", "result"]);
-  expect(await storedNodes(disk)).toEqual(["edit", "edit", "user", "result"]);
+  expect(nodes()).toEqual(["second edit", "edit", "user", "result"]);
+  expect(await storedNodes(disk)).toEqual(["second edit", "edit", "user", "result"]);
 });
 
 test("a last write that didn't end the page takes no result away", async () => {

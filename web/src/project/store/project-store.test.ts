@@ -94,6 +94,16 @@ test("an import can't keep a canvas from opening, nor the projects from being wr
   expect([only().id, "nested" in only()]).toEqual([id, false]);
 });
 
+test("a node that stands in a canvas twice is there once, with its picture", () => {
+  const holding = (id: string, content: string) => ({ ...node(id), metadata: { content } });
+  const twice = [holding("a", "first"), holding("b", "b"), holding("a", "last"), holding("b", "")];
+  store().importProject({ nodes: twice });
+  expect(only().canvases[0]?.nodes).toEqual([holding("a", "last"), holding("b", "b")]);
+  const [canvas] = only().canvases;
+  store().replaceProjects([{ ...only(), canvases: [{ ...canvas, nodes: [twice[1], twice[1]] }] }]);
+  expect(only().canvases[0]?.nodes).toEqual([twice[1]]);
+});
+
 test("a synchronised list never replaces a project by one that can't be read, nor forgets its folder", () => {
   const { projectId } = store().createProject("Film");
   store().setProjectWorkspacePath(projectId, "/films");

@@ -52,10 +52,20 @@ function completeNode(node: CanvasNode): CanvasNode {
   };
 }
 
+/** Undo once put pictures there twice. Whoever looked for such a node found the last; only one may hold its picture. */
+function onceEach(nodes: CanvasNode[]): CanvasNode[] {
+  const byId = new Map<string, CanvasNode>();
+  for (const node of nodes) {
+    if (node.metadata.content || !byId.get(node.id)?.metadata.content) byId.set(node.id, node);
+  }
+  return [...byId.values()];
+}
+
 function completeCanvas(canvas: Canvas): Canvas {
   const { connections, viewport } = canvas as Partial<Canvas>;
-  const nodes = canvas.nodes.map(completeNode);
+  const nodes = onceEach(canvas.nodes.map(completeNode));
   const isWhole =
+    nodes.length === canvas.nodes.length &&
     nodes.every((node, index) => node === canvas.nodes[index]) &&
     Array.isArray(connections) &&
     connections.every(isConnection) &&
