@@ -1,6 +1,7 @@
 import { createContext, use } from "react";
 import type { CanvasHost } from "../canvas/open/host-contract.ts";
 import type { ScriptEntity, ScriptRecord, ScriptShot } from "../types/script.ts";
+import type { UndoDirection } from "../ui/controls/editable/editable.ts";
 
 /** Shots, their characters, scenes and props, and what is made of them. */
 export type StudioStep = 1 | 2 | 3;
@@ -22,6 +23,8 @@ export interface Studio {
   update(change: (script: ScriptRecord) => ScriptRecord, typedInto?: string): void;
   /** Changes fields of one shot, and nothing else. */
   updateShot(shotId: string, patch: Partial<ScriptShot>, typedInto?: string): void;
+  /** Undo and redo of the canvas, which has every change of a script. */
+  undo(direction: UndoDirection): void;
   close(): void;
 }
 

@@ -1,7 +1,7 @@
 import { type CSSProperties, type MouseEvent, useEffect, useRef, useState } from "react";
 import { Dialog, DialogContent, DialogTitle } from "../../ui/controls/dialog.tsx";
 import { CHIP_CHARACTER } from "../../ui/controls/editable/box-text.ts";
-import type { Editable } from "../../ui/controls/editable/editable.ts";
+import type { Editable, EditableOptions } from "../../ui/controls/editable/editable.ts";
 import { EditableBox } from "../../ui/controls/editable/editable-box.tsx";
 import { isSubmitEnter } from "../../ui/controls/editable/keyboard.ts";
 import { type MentionGroup, useMentionPicker } from "../../ui/controls/mentions.tsx";
@@ -12,7 +12,7 @@ import { promptMarkerOf, promptNameOf, wholePicture } from "./prompt-chips.ts";
 
 const TYPED_MENTION = new RegExp(`@([^\\s@${CHIP_CHARACTER}]*)$`);
 
-export interface MentionBoxProps {
+export interface MentionBoxProps extends Pick<EditableOptions, "undoBeyond"> {
   value: string;
   onChange: (value: string) => void;
   onSubmit?: () => void;
@@ -35,6 +35,7 @@ export function MentionBox({
   onSubmit,
   draw,
   groups,
+  undoBeyond,
   keepsFocused,
   placeholder,
   className,
@@ -79,6 +80,7 @@ export function MentionBox({
         draw={draw}
         markerOf={promptMarkerOf}
         nameOf={promptNameOf}
+        undoBeyond={undoBeyond}
         keepsFocused={keepsFocused}
         onChange={onChange}
         onCaret={(before) => {

@@ -4,12 +4,12 @@ import type { ComposerReference } from "../../project/graph/references.ts";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import type { ReferenceInput } from "../generation/reference-input.ts";
 import { drawLabels, drawTokens } from "./draw-prompt.ts";
-import { MentionBox } from "./mention-box.tsx";
+import { MentionBox, type MentionBoxProps } from "./mention-box.tsx";
 import { inputCandidates, referenceCandidates } from "./mention-candidates.ts";
 
 const NO_ASSETS: readonly AssetCandidate[] = [];
 
-interface BoxProps {
+interface BoxProps extends Pick<MentionBoxProps, "undoBeyond"> {
   value: string;
   onChange: (value: string) => void;
   onSubmit?: () => void;

@@ -78,7 +78,7 @@ interface PromptEditorProps {
 /** The words that a shot's film is made from. The user confirms them before it can be made. */
 function PromptEditor({ shot, onStep }: PromptEditorProps) {
   const { t } = useTranslation();
-  const { host, nodeId, script, entities, updateShot } = useStudio();
+  const { host, nodeId, script, entities, updateShot, undo } = useStudio();
   const candidates = useLibraryAssetCandidates();
   const { shotId, no, composed, finalPrompt } = shot;
   const { globalStyle, template, output } = script;
@@ -129,6 +129,7 @@ function PromptEditor({ shot, onStep }: PromptEditorProps) {
       <PromptBox
         value={finalPrompt ?? ""}
         onChange={(text) => updateShot(shotId, { finalPrompt: text }, "finalPrompt")}
+        undoBeyond={undo}
         references={NO_REFERENCES}
         assetCandidates={candidates}
         placeholder={t("canvas.scriptCompose.cardTitle")}

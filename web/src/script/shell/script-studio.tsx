@@ -9,6 +9,7 @@ import { createDefaultScript } from "../../lib/script/record.ts";
 import { scriptOf, withScript } from "../../project/model/script-node.ts";
 import { useScriptEntityStore } from "../../project/store/script-entity-store.ts";
 import { Button } from "../../ui/controls/button.tsx";
+import type { UndoDirection } from "../../ui/controls/editable/editable.ts";
 import { IconButton } from "../../ui/controls/icon-button.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { AssetsStep } from "../assets/assets-step.tsx";
@@ -24,7 +25,7 @@ const STEPS = { 1: ShotsStep, 2: AssetsStep, 3: ComposeStep } as const;
 const LAYER = 80;
 
 function useStudioOf({ node, onClose }: EditorProps): Studio {
-  const { board, canvasId } = useCanvas();
+  const { board, canvasId, history } = useCanvas();
   const nodeId = node.id;
   const script = scriptOf(node) ?? createDefaultScript();
   const { shots } = script.output;
@@ -66,10 +67,11 @@ function useStudioOf({ node, onClose }: EditorProps): Studio {
           }),
           typedInto && `${id}:${typedInto}`,
         )) satisfies Studio["updateShot"],
+      undo: (direction: UndoDirection) => history[direction](),
       close: () => close.current(),
     };
     // Whoever draws many shots goes by these: they stay the same while the script changes.
-  }, [board, canvasId, nodeId]);
+  }, [board, canvasId, history, nodeId]);
 
   const shot = shots.find((one) => one.shotId === shotId);
   return useMemo(() => ({ ...actions, script, entities, shot, step }), [actions, script, entities, shot, step]);

@@ -77,7 +77,7 @@ function eraseBefore(count: number): void {
 /** The description of a shot, in which "@" names its characters, scenes and props. */
 export function DescriptionBox({ shot }: { shot: ScriptShot }) {
   const { t } = useTranslation();
-  const { host, entities, update, openStep } = useStudio();
+  const { host, entities, update, undo, openStep } = useStudio();
   const box = useRef<HTMLDivElement>(null);
   const editable = useRef<Editable>(null);
   const [typed, setTyped] = useState("");
@@ -130,6 +130,7 @@ export function DescriptionBox({ shot }: { shot: ScriptShot }) {
           picker.type(query);
         }}
         onKeyDown={(event) => picker.takeKey(event)}
+        undoBeyond={undo}
         label={t("canvas.scriptStudio.groupDescription")}
         placeholder={t("canvas.scriptStudio.descPlaceholder")}
         className={`max-h-[40vh] min-h-24 rounded-lg px-3 py-2 leading-relaxed ${FIELD}`}

@@ -37,6 +37,7 @@ export function EditableBox({
   onChange,
   onCaret,
   onKeyDown,
+  undoBeyond,
   keepsFocused,
   label,
   placeholder,
@@ -51,7 +52,7 @@ export function EditableBox({
   const editable = useRef<Editable>(null);
   const options = useRef<EditableOptions>(null as never);
   useLayoutEffect(() => {
-    options.current = { draw, markerOf, nameOf, onChange, onCaret, onKeyDown, keepsFocused };
+    options.current = { draw, markerOf, nameOf, onChange, onCaret, onKeyDown, undoBeyond, keepsFocused };
   });
   useLayoutEffect(() => {
     if (!box.current) return;

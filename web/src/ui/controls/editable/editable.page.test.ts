@@ -20,6 +20,7 @@ const nameOf = (element: HTMLElement) => element.dataset.name ?? "";
 
 const onChange = vi.fn<(value: string) => void>();
 const onCaret = vi.fn<(before: string | null) => void>();
+const undoBeyond = vi.fn();
 let box: HTMLDivElement;
 let editable: Editable;
 let keepsFocused = false;
@@ -32,7 +33,7 @@ beforeEach(() => {
   box.style.whiteSpace = "pre-wrap";
   document.body.append(box);
   keepsFocused = false;
-  editable = createEditable(box, () => ({ draw, markerOf, nameOf, onChange, onCaret, keepsFocused }));
+  editable = createEditable(box, () => ({ draw, markerOf, nameOf, onChange, onCaret, undoBeyond, keepsFocused }));
 });
 afterEach(() => {
   editable.dispose();
@@ -122,6 +123,9 @@ test("undo and redo go over typing and chips alike", async () => {
   await userEvent.keyboard("{Control>}{Shift>}zz{/Shift}{/Control}");
   expect(value()).toBe("a b[pic] ");
   expect(chips()).toEqual(["pic"]);
+  expect(undoBeyond.mock.calls).toEqual([]);
+  await userEvent.keyboard("{Control>}yzzzz{/Control}");
+  expect([value(), undoBeyond.mock.calls]).toEqual(["", [["redo"], ["undo"]]]);
 });
 
 test("what is cut and pasted keeps its chips and lines", async () => {

@@ -14,6 +14,8 @@ import { CARRIED_TEXT, packText, unpackText } from "./carried-text.ts";
 import { createEditHistory } from "./edit-history.ts";
 import { isImeComposing } from "./keyboard.ts";
 
+export type UndoDirection = "undo" | "redo";
+
 export interface EditableOptions {
   /** The value in pieces: its texts, and an element for each chip. */
   draw(value: string): (string | Node)[];
@@ -25,6 +27,8 @@ export interface EditableOptions {
   onCaret?(textBefore: string | null): void;
   /** Sees a key first, outside of input methods; true when it took it. */
   onKeyDown?(event: KeyboardEvent): boolean;
+  /** Goes on where the box itself has nothing left to undo or to redo. */
+  undoBeyond?(direction: UndoDirection): void;
   /** Draws nothing that comes from outside while the user is in the box. */
   keepsFocused?: boolean;
 }
@@ -75,9 +79,9 @@ export function createEditable(box: HTMLElement, options: () => EditableOptions)
     history.record({ value, caret: at }, kind);
     report(value);
   };
-  const travel = (direction: "undo" | "redo") => {
+  const travel = (direction: UndoDirection) => {
     const state = history[direction]();
-    if (!state) return;
+    if (!state) return options().undoBeyond?.(direction);
     draw(state.value, state.caret);
     report(state.value);
   };
