@@ -51,9 +51,9 @@ async function sync(
   return { ...sent, stages, hashes: refs.map(here.sha256Of) };
 }
 
-const save = async (name: string) => {
+const save = async (name: string, bytes = FILM) => {
   const place = { projectId: "p", workspacePath: a?.workspacePath ?? "", source: { type: "generated" } } as const;
-  const saved = await a?.projectFiles.writeBytes({ ...place, name, mimeType: "video/mp4", bytes: FILM });
+  const saved = await a?.projectFiles.writeBytes({ ...place, name, mimeType: "video/mp4", bytes });
   if (!saved) throw new Error("no machine");
   return saved;
 };
@@ -99,7 +99,7 @@ test("a project's files reach the other machine, also after the server has lost 
 });
 
 test("a file that is too large for the server, or breaks off, keeps nothing else from travelling", async () => {
-  const [large, small] = [await save("large.mp4"), await save("small.mp4")];
+  const [large, small] = [await save("large.mp4", FILM.slice(1)), await save("small.mp4")];
   const refs = [large.ref, small.ref];
   const refused = await sync(a, refs, [], ({ put }) => ({
     put: async (path, ...file) => (path.includes("large") ? "too-large" : put(path, ...file)),

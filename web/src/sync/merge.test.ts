@@ -48,6 +48,38 @@ test("an edit comes in although the canvas was looked at later, and disturbs nob
   expect(merged?.canvases[0]?.nodes[0]).toBe(here[0]?.canvases[0]?.nodes[0]);
 });
 
+test("a file that is the same on both sides keeps its reference here: another program may be working on it", () => {
+  const refOf = (assetId: string) =>
+    ({
+      backend: "project-file",
+      projectId: "project",
+      assetId,
+      relativePath: `assets/${assetId}`,
+      revision: 1,
+    }) as const;
+  const sideWith = (assetId: string, x: number) => {
+    const files = { sha256Of: (ref: { assetId: string }) => (ref.assetId === assetId ? "content" : undefined) };
+    const node = { ...nodeOf("a", { assetRef: refOf(assetId) }), position: { x, y: 0 } };
+    return { files, projects: withCanvas({ nodes: [node] }) };
+  };
+  const here = sideWith("own", 0);
+  const projects = stampProjects(here);
+  const met = (x: number) => {
+    const there = sideWith("second", x);
+    const made = projects.map((project, index) => ({
+      ...project,
+      canvases: project.canvases.map((canvas) => ({
+        ...canvas,
+        nodes: there.projects[index]?.canvases[0]?.nodes ?? [],
+      })),
+    }));
+    return mergeProjects({ ...here, projects }, { ...there, projects: copy(made) }, String);
+  };
+  expect(met(0)).toBe(projects);
+  const [node] = met(5)[0]?.canvases[0]?.nodes ?? [];
+  expect(node).toMatchObject({ position: { x: 5 }, metadata: { assetRef: refOf("own") } });
+});
+
 test("of two edits the later has the place, and the other one stands beside it once, in whatever language", () => {
   const here = withCanvas({ nodes: [nodeOf("here")], updatedAt: at(1) });
   const there = withCanvas({ nodes: [nodeOf("there")], updatedAt: at(2) });

@@ -2,6 +2,7 @@ import { isFields } from "../lib/script/fields.ts";
 import { atOnce } from "../lib/slices.ts";
 import type { Canvas, CanvasNode, Project } from "../types/canvas.ts";
 import type { ScriptEntity } from "../types/script.ts";
+import { withRefs } from "./addresses.ts";
 import { isWaiting, restingCanvas, withRunOf } from "./runs.ts";
 import {
   canvasContent,
@@ -11,6 +12,7 @@ import {
   isMadeFrom,
   isOtherVersion,
   joinedVersions,
+  mediaOf,
   projectContent,
   type SideFiles,
   stamped,
@@ -116,11 +118,26 @@ function* meetLists<T extends { id: string }>(
   return met;
 }
 
+/** A file that is the same on both sides keeps its reference here: other programs may be working on it. */
+function withOwnFiles(
+  other: CanvasNode,
+  own: CanvasNode,
+  { here, there }: Pick<Meeting, "here" | "there">,
+): CanvasNode {
+  const refs = mediaOf(own).flatMap(({ ref }) => ref ?? []);
+  if (refs.length === 0) return other;
+  return withRefs(other, (ref) => {
+    if (ref.backend !== "project-file" || refs.some(({ assetId }) => assetId === ref.assetId)) return ref;
+    const sha256 = there.sha256Of(ref);
+    return refs.find((one) => sha256 && here.sha256Of(one) === sha256) ?? ref;
+  });
+}
+
 function* meetContents(mine: Placed, theirs: Placed) {
   const files = { here: mine.side.files, there: theirs.side.files };
   const place = mine.side === theirs.side ? asIs : placing(theirs.side);
   const nodes = yield* meetLists(mine.canvas.nodes, theirs.canvas.nodes, files, (other, own) =>
-    own ? withRunOf(place(other), own) : place(other),
+    own ? withRunOf(withOwnFiles(place(other), own, files), own) : place(other),
   );
   const connections = yield* meetLists(mine.canvas.connections, theirs.canvas.connections, files, (other) => other);
   return { nodes, connections };

@@ -1,4 +1,5 @@
 import { isProjectFile, projectFileKey } from "../project/media/project-file-references.ts";
+import { parseProjectFileUrl } from "../project/model/project-file-url.ts";
 import type { ProjectFileAssetRef } from "../types/media.ts";
 import { refInText } from "./addresses.ts";
 
@@ -6,6 +7,12 @@ import { refInText } from "./addresses.ts";
 export interface Medium {
   key: string;
   ref?: ProjectFileAssetRef;
+}
+
+/** The project's file that a value itself stands for. */
+export function fileIn(value: unknown): ProjectFileAssetRef | undefined {
+  if (typeof value === "object" && value !== null) return isProjectFile(value) ? value : undefined;
+  return typeof value === "string" ? parseProjectFileUrl(value) : undefined;
 }
 
 /** The media that a value names, each once, in the order in which they stand. */

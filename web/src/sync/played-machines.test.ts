@@ -14,8 +14,7 @@ afterAll(() => {
 });
 const worldOf = (seed: number) => new PlayedWorld(randomFrom(seed), (time) => vi.setSystemTime(time));
 
-const files = { sha256Of: () => undefined };
-const contentsOf = ({ projects }: PlayedMachine): string =>
+const contentsOf = ({ projects, files }: PlayedMachine): string =>
   projects
     .flatMap((project) => [
       `${project.id} ${projectContent(project)}`,
@@ -24,10 +23,12 @@ const contentsOf = ({ projects }: PlayedMachine): string =>
     .sort()
     .join("\n");
 
-/** Answers what went wrong, if anything. */
+/** Answers what went wrong, if anything. In the end every server is a good one. */
 async function play(seed: number, count: number): Promise<string | undefined> {
   const world = worldOf(seed);
+  if (seed % 2) world.server.trouble = world.random;
   const machines = await playMachines(count, world);
+  world.server.trouble = undefined;
   for (const machine of machines) {
     await machine.kill();
     await machine.finishRuns();

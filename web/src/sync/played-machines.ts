@@ -12,6 +12,7 @@ import { collectMedia } from "./named-media.ts";
 import { hashOfText, PlayedServer } from "./played-server.ts";
 import { syncDomains } from "./run/course.ts";
 import { isWaiting, restingNode } from "./runs.ts";
+import type { SideFiles } from "./versions.ts";
 
 // Machines whose users work and sync in any order, for tests. All of it is the real program but the disks, the server
 // and the time, which passes as fast as the work is done.
@@ -77,6 +78,13 @@ export class PlayedMachine {
   #start() {
     return createProjectStore({ texts: textsOn(this.#disk) });
   }
+  /** What its files hold. */
+  readonly files: SideFiles = {
+    sha256Of: (ref) => {
+      const text = this.#files.get(projectFileKey(ref));
+      return text === undefined ? undefined : hashOfText(text);
+    },
+  };
   get projects(): Project[] {
     return this.#store.useStore.getState().projects;
   }
@@ -175,6 +183,13 @@ export class PlayedMachine {
         const remoteTask = { id: this.#world.id(), status: "pending" as const, submittedAt: 1 };
         this.#changeNode(place, node, { ...node, metadata: { ...node.metadata, status: "loading", remoteTask } });
         this.runs.set(remoteTask.id, { canvasId: place.canvas.id, nodeId: node.id });
+      },
+    ],
+    [
+      1,
+      (place) => {
+        const node = this.#world.pick(place.canvas.nodes.filter(({ metadata }) => metadata.assetRef));
+        if (node) this.#changeNode(place, node, { ...node, position: { x: this.#world.random(), y: 0 } });
       },
     ],
     [2, () => this.#finishRun()],
@@ -311,7 +326,10 @@ export class PlayedMachine {
       if (text !== undefined) this.#files.set(projectFileKey(to), text);
     };
     const domains = [canvasDomain({ projects: this.#store.useStore, entities: this.#entities, copyFile })];
-    await syncDomains({ client: { ...client, replace }, domains, openMedia, report: () => undefined });
+    const sync = syncDomains({ client: { ...client, replace }, domains, openMedia, report: () => undefined });
+    await sync.catch((failure) => {
+      if (!this.#world.server.trouble) throw failure;
+    });
   }
 
   /** A part of a sync, up to the next request. Answers whether it has ended. */

@@ -1,5 +1,5 @@
 import { sha256 } from "../lib/sha256.ts";
-import type { WebdavClient } from "./webdav/client.ts";
+import { BrokenDownloadError, type WebdavClient } from "./webdav/client.ts";
 
 const hashes = new Map<string, string>();
 /** Small texts stand for files, and come back often. */
@@ -16,10 +16,15 @@ export class PlayedServer {
   readonly #earlier: Blob[] = [];
   readonly #files = new Map<string, string>();
   uploads = 0;
+  /** While it is set, the server loses and refuses files, and cuts downloads, now and then. */
+  trouble: (() => number) | undefined;
+  #goesWrong = (): boolean => this.trouble !== undefined && this.trouble() < 0.1;
 
   client(): Pick<WebdavClient, "get" | "put" | "read" | "replace" | "sizeOf"> {
     return {
       get: async (path, _, expected) => {
+        if (this.#goesWrong()) throw new BrokenDownloadError();
+        if (this.#goesWrong()) this.#files.delete(path);
         const text = this.#files.get(path);
         if (text === undefined) return { state: "missing" };
         if (expected?.sha256 !== hashOfText(text)) return { state: "damaged" };
@@ -28,6 +33,7 @@ export class PlayedServer {
       sizeOf: async (path) => this.#files.get(path)?.length,
       put: async (path, source) => {
         if (source.kind !== "page") return null;
+        if (this.#goesWrong()) return "too-large";
         const text = await source.blob.text();
         this.uploads += 1;
         this.#files.set(path, text);

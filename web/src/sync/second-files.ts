@@ -25,7 +25,9 @@ export function* knownSeconds(named: readonly Medium[], all: readonly Medium[], 
   for (const { ref } of all) {
     const sha256 = ref && here.sha256Of(ref);
     const second = sha256 && seconds.get(idOf(ref.assetId, sha256));
-    if (second && second.projectId === ref.projectId) pairs.push([ref, second]);
+    // It may have been changed since, and then the server has it.
+    const isSame = second && (here.sha256Of(second) ?? sha256) === sha256;
+    if (isSame && second.projectId === ref.projectId) pairs.push([ref, second]);
     yield;
   }
   return pairs;

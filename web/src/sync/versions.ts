@@ -1,9 +1,10 @@
 import { isFields } from "../lib/script/fields.ts";
 import { sha256 } from "../lib/sha256.ts";
+import { projectFileKey } from "../project/media/project-file-references.ts";
 import type { Canvas, CanvasNode, Project } from "../types/canvas.ts";
 import type { ProjectFileAssetRef } from "../types/media.ts";
 import { withoutObjectUrls } from "./addresses.ts";
-import { collectMedia, type Medium } from "./named-media.ts";
+import { collectMedia, fileIn, type Medium } from "./named-media.ts";
 import { restingNode } from "./runs.ts";
 
 /** What one side knows of the files that its canvases name, for one sync. */
@@ -24,14 +25,19 @@ export const idOf = (...parts: string[]): string => sha256(JSON.stringify(parts)
 const OTHER_VERSION = / \(other version\)$|（另一版本）$/;
 export const isOtherVersion = (title: string): boolean => OTHER_VERSION.test(title);
 
-/** The same text for the same data, in whatever order their fields stand. */
-function canonical(value: unknown): string {
-  if (Array.isArray(value)) return `[${value.map(canonical).join()}]`;
+/**
+ * The same text for the same data, in whatever order their fields stand. Files of projects are only counted in it: what
+ * they are to each side goes to `files`.
+ */
+function canonical(value: unknown, files?: ProjectFileAssetRef[]): string {
+  const file = files && fileIn(value);
+  if (file) return `file${files.push(file)}`;
+  if (Array.isArray(value)) return `[${value.map((one) => canonical(one, files)).join()}]`;
   if (!isFields(value)) return JSON.stringify(value) ?? "null";
   const fields = Object.keys(value).filter((field) => value[field] !== undefined);
   return `{${fields
     .sort()
-    .map((field) => `${JSON.stringify(field)}:${canonical(value[field])}`)
+    .map((field) => `${JSON.stringify(field)}:${canonical(value[field], files)}`)
     .join()}}`;
 }
 export const isEqual = (a: unknown, b: unknown): boolean => a === b || canonical(a) === canonical(b);
@@ -54,6 +60,8 @@ function substanceOf(record: object): object {
 interface Look {
   hash: string;
   media: readonly Medium[];
+  /** In the order in which they count. */
+  files: readonly ProjectFileAssetRef[];
 }
 const looks = new WeakMap<object, Look>();
 
@@ -62,7 +70,8 @@ function lookAt(record: object): Look {
   const known = looks.get(record);
   if (known) return known;
   const substance = withoutObjectUrls(substanceOf(record));
-  const look = { hash: idOf(canonical(substance)), media: collectMedia(substance) };
+  const files: ProjectFileAssetRef[] = [];
+  const look = { hash: idOf(canonical(substance, files)), media: collectMedia(substance), files };
   looks.set(record, look);
   return look;
 }
@@ -82,15 +91,16 @@ function remembered<K extends object, T>(make: (one: K, files: SideFiles) => T) 
   };
 }
 
-const withFiles = remembered((record: object, files) => {
-  const { hash, media } = lookAt(record);
-  return idOf(hash, ...media.flatMap(({ ref }) => (ref ? [files.sha256Of(ref) ?? ""] : [])));
+/** The same file may lie under another reference elsewhere: only where nobody knows what it is, its reference counts. */
+const withFiles = remembered((record: object, { sha256Of }) => {
+  const { hash, files } = lookAt(record);
+  return idOf(hash, ...files.map((ref) => sha256Of(ref) ?? projectFileKey(ref)));
 });
 
 /** What the user has made of such a record, with its files. */
 export function contentOf(record: object, files: SideFiles): string {
-  const { hash, media } = lookAt(record);
-  return media.some(({ ref }) => ref) ? withFiles(record, files) : hash;
+  const look = lookAt(record);
+  return look.files.length > 0 ? withFiles(record, files) : look.hash;
 }
 
 /** Of hashes a simple sum is as good as another hash, and thousands of them are summed up in a merge. */

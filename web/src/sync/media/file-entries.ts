@@ -90,18 +90,20 @@ export function describeFile(
   { key }: Medium,
   { bytes, mimeType, sha256, originalName, record }: LocalMedium,
   known?: WebdavFileEntry,
+  hashAt: (path: string) => string | undefined = () => undefined,
 ): WebdavFileEntry {
   const type = mimeType || known?.mimeType || "application/octet-stream";
-  const nameOf = () => {
-    if (!record) return `${key.replace(/[\\/:*?"<>|]/g, "_")}.${extensionOf(type, key)}`;
+  const pathOf = () => {
+    if (!record) return `${filesOf(domain)}/${key.replace(/[\\/:*?"<>|]/g, "_")}.${extensionOf(type, key)}`;
+    const path = `${filesOf(domain)}/projects/${record.projectId}/${record.relativePath}`;
     // Manifests of other machines may still name the earlier one, and it may be the only one that is left.
-    const path = known && sha256 ? nameBeside(record.relativePath, sha256) : record.relativePath;
-    return `projects/${record.projectId}/${path}`;
+    const isTaken = known || (hashAt(path) ?? sha256) !== sha256;
+    return isTaken && sha256 ? nameBeside(path, sha256) : path;
   };
   const isKnown = known && (!record || known.sha256 === sha256);
   return {
     storageKey: key,
-    path: isKnown ? known.path : `${filesOf(domain)}/${nameOf()}`,
+    path: isKnown ? known.path : pathOf(),
     mimeType: type,
     bytes,
     ...(originalName && { originalName }),

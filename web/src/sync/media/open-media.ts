@@ -42,6 +42,13 @@ function cutOff(error: unknown): "cut" {
 const nameOf = ({ originalName, path }: WebdavFileEntry): string =>
   originalName || path.slice(path.lastIndexOf("/") + 1);
 
+/** The same file may be listed under the reference that it has on another machine. */
+function filesOn(entries: readonly WebdavFileEntry[]) {
+  const hashes = new Map(entries.map(({ path, sha256 }) => [path, sha256]));
+  const paths = new Map(entries.filter(({ isLost }) => !isLost).map(({ path, sha256 }) => [sha256, path]));
+  return { hashAt: (path: string) => hashes.get(path), pathOf: (sha256: string) => paths.get(sha256) };
+}
+
 /** Whether the server has what lies here. Media of the page never change under their key. */
 const isThere = (known: WebdavFileEntry, here: LocalMedium): boolean =>
   !known.isLost && (here.record ? known.sha256 === here.sha256 : known.bytes === here.bytes);
@@ -100,6 +107,7 @@ export function openSyncMedia({ client, domain, places = [] }: SyncMediaOptions)
 
     async send(media, entries, say) {
       const there = byKey(entries);
+      const server = filesOn(entries);
       const listed: (WebdavFileEntry | undefined)[] = media.map(() => undefined);
       const waiting: { medium: Medium; index: number; entry: WebdavFileEntry }[] = [];
       const lacking: string[] = [];
@@ -112,7 +120,10 @@ export function openSyncMedia({ client, domain, places = [] }: SyncMediaOptions)
         const known = gone ?? there.get(medium.key) ?? sent.get(medium.key);
         listed[index] = known;
         if (here && here.bytes > 0 && !(known && isThere(known, here))) {
-          waiting.push({ medium, index, entry: describeFile(domain, medium, here, known) });
+          const entry = describeFile(domain, medium, here, known, server.hashAt);
+          const path = here.record && server.pathOf(here.record.sha256);
+          if (path) listed[index] = { ...entry, path };
+          else waiting.push({ medium, index, entry });
         }
         checked();
       });
