@@ -97,7 +97,12 @@ export default {
       minimapColor: "#0ea5e9",
       interactionToggle: true,
       resource: ({ metadata: { content } }) => (content ? { kind: "image", url: content } : null),
-      useBuiltinPanel: { mode: "image", promptPrefix: PROMPT, writeBackToSelf: true },
+      useBuiltinPanel: {
+        mode: "image",
+        promptPrefix: PROMPT,
+        writeBackToSelf: true,
+        pictureSize: { width: 2048, height: 1024 },
+      },
       toolbar: (ctx) => [
         {
           id: "panorama-generate",

@@ -112,9 +112,3 @@ export function flattenInputs(inputs: readonly ReferenceInput[]): Exclude<Refere
   inputs.forEach(add);
   return [...byNode.values()];
 }
-
-/** The pictures that a node holds itself. */
-export const nodeImageReferences = (node: CanvasNode): ReferenceImage[] =>
-  nodeReferenceInputs(node, { strictReferences: true }).flatMap((input) =>
-    input.type === "image" ? input.images : [],
-  );

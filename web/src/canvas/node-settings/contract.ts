@@ -10,6 +10,8 @@ export interface SettingsPillProps {
   metadata: NodeMetadata;
   /** The settings that hold for the node. */
   config: AiConfig;
+  /** There is room for one picture only. */
+  isSingle?: boolean;
   placement: "topLeft" | "topRight";
   /** What changes in the node's own settings; a key without a value takes the general one again. */
   onChange: (patch: NodeMetadata) => void;

@@ -4,6 +4,7 @@ import { useManagedCatalog } from "../../generation/sources/managed-catalog.ts";
 import type { ManagedModelDescriptor } from "../../lib/desktop/managed-models.ts";
 import { listFalProfiles } from "../../lib/models/fal/profiles.ts";
 import { createCanvasNode } from "../../project/model/node-factory.ts";
+import { registerNodeTypes, unregisterNodeTypes } from "../../project/model/node-registry.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { GenerationMode, NodeMetadata } from "../../types/canvas.ts";
 import { modelChangePatch } from "./model-change.ts";
@@ -65,6 +66,21 @@ test("a fal model runs with its own defaults, not with the user's general settin
   );
 });
 
+/** What a node asks for that shows one wide picture of its own. */
+function settingsOfGlobe(config: AiConfig, metadata?: NodeMetadata): AiConfig {
+  const useBuiltinPanel = { mode: "image", writeBackToSelf: true, pictureSize: { width: 2048, height: 1024 } } as const;
+  registerNodeTypes([{ type: "globe", title: "", defaultSize: { width: 1, height: 1 }, useBuiltinPanel }], "test");
+  const settings = resolveNodeGenerationConfig(config, createCanvasNode("globe", { x: 0, y: 0 }, metadata), "image");
+  unregisterNodeTypes("test");
+  return settings;
+}
+
+test("a node that makes a picture for itself makes one, in a shape that fits unless the user has chosen another", () => {
+  const config = { ...DEFAULT_AI_CONFIG, canvasImageCount: "3" };
+  expect(settingsOfGlobe(config)).toMatchObject({ size: "2048x1024", count: "1" });
+  expect(settingsOfGlobe(config, { size: "1:1", count: 4 })).toMatchObject({ size: "1:1", count: "1" });
+});
+
 test("on the plan a node runs with what its model offers, and keeps the settings that are its own", () => {
   const duration = { min: 5, max: 15, default: 6, integer: true };
   const spec = { quality: "768p", duration };
@@ -96,6 +112,7 @@ test("on the plan a node runs with what its model offers, and keeps the settings
   expect(resolve("video", { vquality: "720" })).toMatchObject({ vquality: "720" });
   expect(resolve("image", {})).toMatchObject({ model: "p", size: "1:1", quality: "1K" });
   expect(planShapeOf(plan, { width: 4000, height: 2400 })).toBe("16:9");
+  expect(settingsOfGlobe(plan)).toMatchObject({ size: "16:9", count: "1" });
   const change = {
     mode: "video",
     config: plan,

@@ -2,6 +2,7 @@ import { DEFAULT_AI_CONFIG } from "../../generation/config/defaults.ts";
 import { resolveCapabilityModel, usesPlan } from "../../generation/config/model-config.ts";
 import { videoSizeFromRatio } from "../../generation/protocols/video-settings.ts";
 import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
+import { getNodeTypeDefinition, writesBackToSelf } from "../../project/model/node-registry.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { CanvasNode, GenerationMode, NodeField, NodeMetadata } from "../../types/canvas.ts";
 import {
@@ -10,7 +11,7 @@ import {
   isSharedSize,
   withoutPictureResolution,
 } from "./fal-config.ts";
-import { planConfigFromMetadata } from "./plan-settings.ts";
+import { planConfigFromMetadata, planShapeOf } from "./plan-settings.ts";
 import { workflowConfigFromMetadata } from "./workflow-settings.ts";
 
 const MOST = 15;
@@ -50,27 +51,34 @@ function sharedSettings(config: AiConfig, metadata: NodeMetadata, mode: Generati
 
 /** The user's configuration with the settings of one node over it, each key by itself. */
 export function resolveNodeSettingsConfig(
-  config: AiConfig,
+  general: AiConfig,
   node: CanvasNode | undefined,
   mode: GenerationMode,
 ): AiConfig {
+  const { type = "" } = node ?? {};
+  const { pictureSize } = getNodeTypeDefinition(type)?.useBuiltinPanel ?? {};
+  const size = pictureSize ? `${pictureSize.width}x${pictureSize.height}` : general.size;
+  const config = { ...general, size };
   const all = node?.metadata ?? {};
   const metadata = sharedSettings(config, all, mode);
   const settings = Object.entries(OWN_SETTINGS).map(([key, own]) => {
     const name = key as keyof typeof OWN_SETTINGS;
     return [name, String(metadata[own] || config[name] || DEFAULT_AI_CONFIG[name])];
   });
-  const general = mode === "image" ? config.canvasImageCount || config.count : config.count;
+  const count = mode === "image" ? config.canvasImageCount || config.count : config.count;
   const resolved: AiConfig = {
     ...config,
     ...Object.fromEntries(settings),
     model: resolveCapabilityModel(config, metadata.model, mode),
     // A node may have no background on purpose.
     background: metadata.background ?? config.background ?? DEFAULT_AI_CONFIG.background,
-    count: String(metadata.count || general || DEFAULT_AI_CONFIG.count),
+    count: writesBackToSelf(type) ? "1" : String(metadata.count || count || DEFAULT_AI_CONFIG.count),
     textCount: String(metadata.textCount || clampGenerationCount(config.canvasTextCount)),
   };
-  if (usesPlan(config, mode)) return { ...resolved, ...planConfigFromMetadata(resolved, metadata, mode) };
+  if (usesPlan(config, mode)) {
+    const planned = { ...resolved, ...planConfigFromMetadata(resolved, metadata, mode) };
+    return pictureSize && !metadata.size ? { ...planned, size: planShapeOf(planned, pictureSize) } : planned;
+  }
   const hasForeignSize =
     mode === "video" && NAMED_SIZE.test(resolved.vquality) && resolveAutodlWorkflow(resolved) === undefined;
   return {

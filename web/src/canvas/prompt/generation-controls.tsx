@@ -2,6 +2,7 @@ import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { isAiConfigReady } from "../../generation/config/model-config.ts";
 import { getModelName } from "../../generation/config/model-refs.ts";
 import { applyNodeConfigPatch } from "../../project/model/node-factory.ts";
+import { writesBackToSelf } from "../../project/model/node-registry.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
 import { ModelSelect } from "../models/model-select.tsx";
@@ -44,6 +45,7 @@ export function GenerationControls({ node, mode, config, placement, onModelChang
         mode={mode}
         metadata={metadata}
         config={config}
+        isSingle={writesBackToSelf(node.type)}
         placement={placement}
         onChange={change}
         // The node's toolbar makes room for what opens there.

@@ -1,8 +1,11 @@
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
+import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
+import { normalizeChannel } from "../../generation/config/channels.ts";
 import { registerBuiltinNodeTypes } from "../../project/model/builtin-node-types.ts";
 import { createCanvasNode } from "../../project/model/node-factory.ts";
+import { waitingPicture } from "../../project/model/node-results.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import type { CanvasNode, Connection, NodeMetadata } from "../../types/canvas.ts";
 import { Questions } from "../../ui/controls/confirm.tsx";
@@ -131,4 +134,20 @@ test("a configuration node says what it misses, and runs with what was composed"
   await expect.element(page.getByText("What is on Image 1")).toBeVisible();
   await button("Generate text").click();
   expect(generate).toHaveBeenCalledWith(host(), "c", "text", "What is on @[node:sun] ");
+});
+
+test.each([
+  ["video", undefined, 0],
+  ["image", undefined, 0],
+  ["image", "f::fal-ai/flux-2-pro", 1],
+])("a reference of a new %s made with %s tells how many of its pictures go out", async (type, model, told) => {
+  const { config } = useAiConfigStore.getState();
+  const models = [{ name: "fal-ai/flux-2-pro", capability: "image" as const }];
+  const fal = normalizeChannel({ id: "f", provider: "fal", models });
+  useAiConfigStore.setState({ config: { ...config, channels: [...config.channels, fal] } });
+  const images = ["1", "2", "3"].map((id) => ({ ...waitingPicture(id), content: PIXEL }));
+  await show(node("a", type, { model }), [node("sun", "image", { content: PIXEL, images })]);
+  await expect.element(page.getByRole("button", { name: "Disconnect reference" })).toBeInTheDocument();
+  expect(page.getByText("3 images", { exact: true }).elements()).toHaveLength(told);
+  useAiConfigStore.setState({ config });
 });

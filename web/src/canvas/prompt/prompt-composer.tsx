@@ -40,7 +40,7 @@ export function PromptComposer({ node }: { node: CanvasNode }) {
         className="absolute top-3 right-3 text-(--canvas-muted)"
         onClick={() => board.set({ dialogNodeId: null })}
       />
-      <ReferencesStrip nodeId={node.id} />
+      <ReferencesStrip nodeId={node.id} mode={mode} config={config} />
       <ComposedPromptBox
         value={promptOf(node.metadata)}
         onChange={(composerContent) => changeMetadata(board, node.id, { composerContent }, "prompt")}

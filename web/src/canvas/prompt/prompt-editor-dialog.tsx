@@ -2,15 +2,15 @@ import type { ReactNode } from "react";
 import { Dialog, DialogContent, DialogTitle } from "../../ui/controls/dialog.tsx";
 import { DIALOG_WIDTHS } from "../../ui/controls/layers.ts";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
-import { ReferencesStrip } from "./references-strip.tsx";
+import { ReferencesStrip, type ReferencesStripProps } from "./references-strip.tsx";
 
 /** The same prompt with more room. Everything is kept as it is typed. */
 export function PromptEditorDialog({
-  nodeId,
+  strip,
   onClose,
   children,
 }: {
-  nodeId: string;
+  strip: ReferencesStripProps;
   onClose: () => void;
   children: ReactNode;
 }) {
@@ -19,7 +19,7 @@ export function PromptEditorDialog({
     <Dialog open onOpenChange={(open) => !open && onClose()}>
       <DialogContent aria-describedby={undefined} className="sm:max-w-none" style={{ maxWidth: DIALOG_WIDTHS.lg }}>
         <DialogTitle>{t("canvas.promptPanel.editorTitle")}</DialogTitle>
-        <ReferencesStrip nodeId={nodeId} onSelect={onClose} />
+        <ReferencesStrip {...strip} onSelect={onClose} />
         {children}
       </DialogContent>
     </Dialog>

@@ -66,6 +66,7 @@ export function PromptPanel({ node }: { node: CanvasNode }) {
     if (!canGenerate || isRunning || !(await wantsAnew(node)) || canvas.aborts.isRunning(node.id)) return;
     void generateFromNode(canvasHost(canvas.canvasId), node.id, mode, prompt.trim());
   };
+  const strip = { nodeId: node.id, mode, config };
   const box = {
     value: prompt,
     references,
@@ -82,7 +83,7 @@ export function PromptPanel({ node }: { node: CanvasNode }) {
         className="absolute top-3 right-3 z-1 text-(--canvas-muted)"
         onClick={() => setEditorOpen(true)}
       />
-      <ReferencesStrip nodeId={node.id} />
+      <ReferencesStrip {...strip} />
       {!isPromptUsed && <p className="text-(--canvas-muted) text-xs">{t("autodlGeneration.promptUnused")}</p>}
       <PromptBox
         {...box}
@@ -110,7 +111,7 @@ export function PromptPanel({ node }: { node: CanvasNode }) {
         />
       </div>
       {isEditorOpen && (
-        <PromptEditorDialog nodeId={node.id} onClose={() => setEditorOpen(false)}>
+        <PromptEditorDialog strip={strip} onClose={() => setEditorOpen(false)}>
           <PromptBox
             {...box}
             autoFocus

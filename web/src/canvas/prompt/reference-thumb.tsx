@@ -8,7 +8,6 @@ import { cn } from "../../ui/controls/cn.ts";
 import { FOCUS_RING } from "../../ui/controls/focus.ts";
 import { Z_LAYERS } from "../../ui/controls/layers.ts";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
-import { nodeImageReferences } from "../generation/upstream-inputs.ts";
 import { useNode } from "../open/canvas-context.ts";
 import { useCover } from "../open/view/use-cover.ts";
 import { KIND_ICONS } from "./kind-icons.ts";
@@ -35,17 +34,22 @@ function SmallPicture({ title, url }: { title: string; url: string }) {
   return cover && <img src={cover} alt={title} draggable={false} className="size-full object-cover" />;
 }
 
-/** One reference of a node: what it is, whole when the pointer rests on it, and the way to take it out. */
-export function ReferenceThumb({ nodeId, onDisconnect }: { nodeId: string; onDisconnect: () => void }) {
-  const node = useNode(nodeId);
-  return node ? <Thumb node={node} onDisconnect={onDisconnect} /> : null;
+interface ThumbProps {
+  /** How many pictures of it go out. */
+  pictures: number;
+  onDisconnect: () => void;
 }
 
-function Thumb({ node, onDisconnect }: { node: CanvasNode; onDisconnect: () => void }) {
+/** One reference of a node: what it is, whole when the pointer rests on it, and the way to take it out. */
+export function ReferenceThumb({ nodeId, ...props }: ThumbProps & { nodeId: string }) {
+  const node = useNode(nodeId);
+  return node ? <Thumb node={node} {...props} /> : null;
+}
+
+function Thumb({ node, pictures, onDisconnect }: ThumbProps & { node: CanvasNode }) {
   const { t } = useTranslation();
   const shown = useShown(node);
   const { kind, url } = shown;
-  const count = nodeImageReferences(node).length;
   const Icon = kind ? KIND_ICONS[kind] : File;
   return (
     <HoverCard.Root openDelay={HOVER_DELAY} closeDelay={HOVER_DELAY}>
@@ -59,9 +63,9 @@ function Thumb({ node, onDisconnect }: { node: CanvasNode; onDisconnect: () => v
             ) : (
               <Icon className="size-5 opacity-60" aria-label={node.title} />
             )}
-            {count > 1 && (
+            {pictures > 1 && (
               <span className="absolute inset-x-px bottom-px rounded-b-[11px] bg-black/60 text-center text-[10px] text-white leading-4">
-                {t("canvas.references.imageCount", { count })}
+                {t("canvas.references.imageCount", { count: pictures })}
               </span>
             )}
           </div>

@@ -1,10 +1,15 @@
 import { Plus } from "lucide-react";
 import { useShallow } from "zustand/react/shallow";
 import { directReferenceNodes, groupReferenceMembers } from "../../project/graph/references.ts";
+import type { AiConfig } from "../../types/ai-config.ts";
+import type { GenerationMode } from "../../types/canvas.ts";
 import { cn } from "../../ui/controls/cn.ts";
 import { FOCUS_RING } from "../../ui/controls/focus.ts";
 import { Tooltip } from "../../ui/controls/tooltip.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
+import { needsStrictReferences } from "../generation/node-request.ts";
+import { flattenInputs } from "../generation/upstream-inputs.ts";
+import { useUpstreamInputs } from "../generation/use-inputs.ts";
 import type { CanvasState } from "../open/board.ts";
 import { useCanvas, useCanvasState } from "../open/canvas-context.ts";
 import { disconnectReference } from "../open/gestures/connection-drag.ts";
@@ -21,15 +26,22 @@ const sourcesAndNodes = ({ nodes, connections }: CanvasState, nodeId: string): s
 
 export interface ReferencesStripProps {
   nodeId: string;
+  /** What is made of them, and by which settings. */
+  mode: GenerationMode;
+  config: AiConfig;
   /** Told before the canvas asks for references. */
   onSelect?: () => void;
 }
 
 /** What is connected to a node, and the way to connect more. */
-export function ReferencesStrip({ nodeId, onSelect }: ReferencesStripProps) {
+export function ReferencesStrip({ nodeId, mode, config, onSelect }: ReferencesStripProps) {
   const { t } = useTranslation();
   const { board } = useCanvas();
   const ids = useCanvasState(useShallow((state) => sourcesAndNodes(state, nodeId)));
+  const inputs = useUpstreamInputs(nodeId, { strictReferences: needsStrictReferences(config, mode), mode });
+  const pictures = new Map(
+    flattenInputs(inputs).map((input) => [input.nodeId, input.type === "image" ? input.images.length : 0]),
+  );
   return (
     <section aria-label={t("canvas.references.title")} className="flex min-w-0 flex-col gap-1.5">
       <h3 className="text-(--canvas-muted) text-xs">{t("canvas.references.title")}</h3>
@@ -40,6 +52,7 @@ export function ReferencesStrip({ nodeId, onSelect }: ReferencesStripProps) {
             <ReferenceThumb
               key={`${source} ${id}`}
               nodeId={id}
+              pictures={pictures.get(id) ?? 0}
               onDisconnect={() => disconnectReference(board, source, nodeId)}
             />
           ) : null;

@@ -18,7 +18,13 @@ export interface NodeTypeDefinition {
   /** Takes the place of the built-in panel below the node. */
   Panel?: ComponentType<{ ctx: NodeContext; onClose(): void }>;
   autoOpenPanel?: boolean;
-  useBuiltinPanel?: { mode: GenerationMode; promptPrefix?: string; writeBackToSelf?: boolean };
+  useBuiltinPanel?: {
+    mode: GenerationMode;
+    promptPrefix?: string;
+    writeBackToSelf?: boolean;
+    /** How large its picture is where the user has chosen no size for the node. */
+    pictureSize?: Size;
+  };
   hidePanel?: boolean;
   toolbar?(ctx: NodeContext): NodeToolbarItem[];
   /** The body takes the pointer only while the node is empty or its `interactive` flag is on. */
