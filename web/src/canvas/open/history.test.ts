@@ -124,6 +124,10 @@ test("letters typed into one field are one step, however slowly, until something
   type("a", "letters and more");
   canvas.history.undo();
   expect(seen()[0]).toBe("letters");
+  changeMetadata(canvas.board, "a", { prompt: "letters?" }, "prompt");
+  changeMetadata(canvas.board, "a", { prompt: "letters" }, "prompt");
+  canvas.history.undo();
+  expect(seen()).toEqual([undefined, undefined, 9]);
 });
 
 test("a result that arrives between edits is no step, survives undo and keeps redo", () => {

@@ -31,6 +31,16 @@ const browserDelay = (callback: () => void, ms: number) => {
   return () => clearTimeout(id);
 };
 
+/** Whether all is as it was, though nodes were written anew. */
+const isUnchanged = (before: CanvasContent | undefined, after: CanvasContent): boolean =>
+  before !== undefined &&
+  sameContent({ ...before, nodes: after.nodes }, after) &&
+  before.nodes.length === after.nodes.length &&
+  after.nodes.every((node, index) => {
+    const one = before.nodes[index];
+    return one === node || JSON.stringify(one) === JSON.stringify(node);
+  });
+
 /** Steps back through what the user did. What happened by itself is woven into every step and never undone. */
 export function createCanvasHistory(board: Board, options: HistoryOptions = {}): CanvasHistory {
   const { revive = (content) => content, delay = browserDelay } = options;
@@ -62,6 +72,10 @@ export function createCanvasHistory(board: Board, options: HistoryOptions = {}):
     lastField = field;
     undone = [];
     committed = next;
+    // Letters that were taken back in their own field are no step: undoing it would change nothing.
+    if (!field || !isUnchanged(done.at(-1), next)) return;
+    done = done.slice(0, -1);
+    lastField = undefined;
   };
   const commit = () => {
     stop();
