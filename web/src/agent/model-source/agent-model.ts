@@ -26,6 +26,10 @@ export interface AgentModelChoice {
   missing?: MessageKey;
 }
 
+/** What the user is told to do about it. */
+export const missingModelHint = (missing: MessageKey): MessageKey =>
+  missing === "agent.pi.notConfigured" ? "agent.pi.configureHint" : missing;
+
 const isCatalogued = (model: ChannelModel) => model.catalog?.version === 1;
 
 const canUseTools = (provider: ProviderId, model: ChannelModel | undefined): boolean => {

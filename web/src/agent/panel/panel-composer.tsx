@@ -9,7 +9,7 @@ import { AgentComposer } from "../composer/agent-composer.tsx";
 import type { ComposerMentions } from "../composer/composer-text.tsx";
 import { namedReferences, offerReferences, referenceMarker } from "../composer/composer-value.ts";
 import type { AgentController } from "../controller/contract.ts";
-import { useAgentModel } from "../model-source/agent-model.ts";
+import { missingModelHint, useAgentModel } from "../model-source/agent-model.ts";
 import { useSkillCommands } from "../skills/use-skill-commands.ts";
 import { useConversationStore } from "../state/conversation-store.ts";
 import { useAgentPanelStore } from "../state/panel-store.ts";
@@ -57,7 +57,7 @@ export function PanelComposer({ canvasId, controller }: { canvasId: string; cont
 
   const hint = missing && (
     <p className="rounded-2xl border border-border bg-card px-3.5 py-3 text-[13px] text-muted-foreground leading-relaxed">
-      {missing === "agent.pi.notConfigured" ? t("agent.pi.configureHint") : t(missing)}{" "}
+      {t(missingModelHint(missing))}{" "}
       <Button variant="link" className="h-auto px-0 text-[13px] underline" onClick={() => goToSettings(true)}>
         {t("agent.pi.openSettings")}
       </Button>

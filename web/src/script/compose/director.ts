@@ -1,3 +1,4 @@
+import { loadAgentModel, missingModelHint } from "../../agent/model-source/agent-model.ts";
 import { useAgentPanelStore } from "../../agent/state/panel-store.ts";
 import type { CanvasHost } from "../../canvas/open/host-contract.ts";
 
@@ -12,7 +13,12 @@ export const directorCommand = (scriptNodeId: string): string =>
   ].join("\n");
 
 /** Has the agent of the canvas polish the prompts of all shots. What it writes comes into the script by itself. */
-export function composeWithDirector(host: CanvasHost, scriptNodeId: string): void {
+export async function composeWithDirector(host: CanvasHost, scriptNodeId: string): Promise<void> {
+  const { config, missing = "agent.pi.notConfigured" } = await loadAgentModel();
+  if (!config) {
+    host.notify("warning", host.t(missingModelHint(missing)));
+    return;
+  }
   useAgentPanelStore.getState().submitPrompt(host.canvasId, directorCommand(scriptNodeId));
   host.notify("info", host.t("canvas.scriptCompose.aiComposeQueued"));
 }

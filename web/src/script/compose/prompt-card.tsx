@@ -1,5 +1,5 @@
 import { ArrowRight, ChevronLeft, ChevronRight, Sparkles } from "lucide-react";
-import { useEffect } from "react";
+import { useEffect, useState } from "react";
 import { useConversationStore } from "../../agent/state/conversation-store.ts";
 import { PromptBox } from "../../canvas/prompt/prompt-box.tsx";
 import { useLibraryAssetCandidates } from "../../generation/library/use-library-references.ts";
@@ -180,6 +180,13 @@ export function PromptCard({ shot, onStep }: PromptEditorProps) {
   const { host, nodeId } = useStudio();
   // It takes one prompt at a time.
   const isAgentBusy = useConversationStore(({ phase }) => phase !== "idle");
+  const [isAsking, setAsking] = useState(false);
+  const isBusy = isAgentBusy || isAsking;
+  const compose = async () => {
+    setAsking(true);
+    await composeWithDirector(host, nodeId);
+    setAsking(false);
+  };
   return (
     <section className="grid content-start gap-3 rounded-2xl border border-border bg-card p-4">
       <div className="grid gap-0.5">
@@ -189,11 +196,11 @@ export function PromptCard({ shot, onStep }: PromptEditorProps) {
             <Button
               variant="outline"
               size="sm"
-              loading={isAgentBusy}
+              loading={isBusy}
               disabled={!HAS_AGENT_BRIDGE}
-              onClick={() => composeWithDirector(host, nodeId)}
+              onClick={() => void compose()}
             >
-              {!isAgentBusy && <Sparkles aria-hidden />}
+              {!isBusy && <Sparkles aria-hidden />}
               {t("canvas.scriptCompose.aiComposeAll")}
             </Button>
           </span>

@@ -18,6 +18,7 @@ import { ShotsStep } from "../shots/shots-step.tsx";
 import { type Studio, StudioContext, type StudioStep } from "../studio-context.ts";
 import { ScriptSettings } from "./script-settings.tsx";
 import { StepBar } from "./step-bar.tsx";
+import { useAgentQuestions } from "./use-agent-questions.ts";
 
 const STEPS = { 1: ShotsStep, 2: AssetsStep, 3: ComposeStep } as const;
 
@@ -81,6 +82,7 @@ function useStudioOf({ node, onClose }: EditorProps): Studio {
 export default function ScriptStudio(props: EditorProps) {
   const { t } = useTranslation();
   const studio = useStudioOf(props);
+  useAgentQuestions();
   const Step = STEPS[studio.step];
   const back = t("canvas.scriptStudio.backToCanvas");
   const layer = useRef<HTMLElement>(null);

@@ -238,6 +238,7 @@ export const canvas: Texts<typeof zh> = {
     aiComposeAllHint:
       "Optional: have the canvas agent polish every shot's finalPrompt per the compiler rules and write them back (confirmed shots reset to draft; undoable on canvas)",
     aiComposeQueued: "Sent to the canvas agent — check the chat panel for progress",
+    aiComposeAsks: "The agent is waiting for your answer — check the chat panel",
     sbTitle: "Storyboard",
     sbFirstHint: "Storyboard first: it becomes the first frame of the video.",
     sbBadge: "Storyboard",

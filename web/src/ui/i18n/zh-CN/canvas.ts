@@ -233,6 +233,7 @@ export const canvas = {
     aiComposeAll: "优化提示词",
     aiComposeAllHint: "可选：让 Agent 润色每个镜头的最终提示词并写回（已确认的镜头会变回草稿，可在画布上撤销）",
     aiComposeQueued: "已交给画布 Agent，可在对话面板查看进度",
+    aiComposeAsks: "Agent 正在等你回答，请查看对话面板",
     sbTitle: "分镜图",
     sbFirstHint: "先有分镜图，再生成视频；分镜图会作为视频首帧。",
     sbBadge: "分镜图",
