@@ -246,6 +246,25 @@ test("questions wait for each other, and only the confirming button says yes", a
 
 afterEach(() => dismissNotice("task"));
 
+test("what lies under a notice can be pressed", async () => {
+  const press = vi.fn();
+  const screen = await render(
+    <>
+      <button type="button" style={{ position: "fixed", inset: 0 }} onClick={press}>
+        under
+      </button>
+      <Notices />
+    </>,
+  );
+  notify("error", "failed", { key: "task" });
+  const place = () => screen.getByText("failed").element().getBoundingClientRect();
+  // It slides in from above.
+  await expect.poll(() => place().y).toBeGreaterThan(16);
+  const { x, y } = place();
+  await screen.getByRole("button", { name: "under" }).click({ position: { x: x + 5, y: y + 5 } });
+  expect(press).toHaveBeenCalledOnce();
+});
+
 test("a notice can be pressed above a dialog without closing it, and its key replaces it", async () => {
   const screen = await render(
     <>

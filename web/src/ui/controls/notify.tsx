@@ -41,14 +41,17 @@ export function notify(kind: NoticeKind, text: string, options: NoticeOptions = 
   // The same words once more take the place of the first: they would only pile up.
   const { key = text } = options;
   const forget = () => void shown.delete(key);
+  const closeButton = seconds === 0 && kind !== "loading";
   toast(text, {
     id: idOf(key),
     onDismiss: forget,
     onAutoClose: forget,
     duration: seconds === 0 ? Number.POSITIVE_INFINITY : seconds * 1000,
     icon: ICONS[kind],
-    className: `notice-${kind}`,
-    closeButton: seconds === 0 && kind !== "loading",
+    // It lies over the controls of the page. One with a button takes the pointer also beside a modal dialog, which
+    // switches it off for the rest of the body.
+    className: `notice-${kind} ${closeButton ? "pointer-events-auto" : "pointer-events-none"}`,
+    closeButton,
   });
 }
 
@@ -68,14 +71,12 @@ export const Notices = () => (
     visibleToasts={4}
     // Each is as wide as its text: in a pile the longer ones would look out on both sides.
     expand
-    // Modal dialogs switch the pointer off for the rest of the body.
-    className="pointer-events-auto"
     style={{ fontFamily: "inherit" }}
     toastOptions={{
       unstyled: true,
       classNames: {
         toast:
-          "group inset-x-0 mx-auto flex w-fit max-w-[min(32rem,calc(100vw-2rem))] items-start gap-2 rounded-xl border border-border bg-popover px-3.5 py-2.5 text-[13px] text-popover-foreground leading-5 shadow-overlay pointer-events-auto",
+          "group inset-x-0 mx-auto flex w-fit max-w-[min(32rem,calc(100vw-2rem))] items-start gap-2 rounded-xl border border-border bg-popover px-3.5 py-2.5 text-[13px] text-popover-foreground leading-5 shadow-overlay",
         icon: "mt-0.5 shrink-0",
         title: "whitespace-pre-wrap break-words",
         closeButton: "order-last -mr-1 ml-1 rounded-md p-0.5 text-muted-foreground hover:bg-accent",
