@@ -27,7 +27,7 @@ function CreateMenu({ at, heading, onClose, children, ...props }: CreateMenuProp
     <PointMenu
       at={camera.toClient(at)}
       label={heading}
-      className="max-h-[70vh] w-75 p-1.5"
+      className="max-h-[min(70vh,var(--radix-dropdown-menu-content-available-height))] w-75 p-1.5"
       onClose={onClose}
       {...props}
     >
