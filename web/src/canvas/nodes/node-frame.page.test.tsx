@@ -124,6 +124,36 @@ test("a panel that opens below the window comes into view, but never under the s
   expect(canvas.camera.get().y).toBe(400);
 });
 
+test("an open panel has the same size and place below its node at every zoom, and lies on top of all nodes", async () => {
+  const picture = { status: "success" as const, content: PIXEL, naturalWidth: 1, naturalHeight: 1, bytes: 1 };
+  const images = ["a", "b", "c"].map((id) => ({ ...picture, id, mimeType: "" }));
+  const [stack, later] = [node("stack", "image", 250, { ...picture, images }), node("later", "text", 320)];
+  await show([
+    node("p", "image", 300),
+    { ...stack, position: { x: 250, y: 360 } },
+    { ...later, position: { x: 320, y: 360 } },
+  ]);
+  canvas.board.set({
+    selectedNodeIds: new Set(["later"]),
+    dialogNodeId: "p",
+    expandedBatchNodeIds: new Set(["stack"]),
+  });
+  const panel = page.elementLocator(document.body).getByText("References");
+  await expect.element(panel).toBeVisible();
+  for (const k of [0.06, 0.41, 1, 3.24]) {
+    canvas.camera.set({ x: 500 - 450 * k, y: 200 - 350 * k, k });
+    canvas.camera.flush();
+    const box = panel.element().closest(".node-panel") as HTMLElement;
+    const { x, y, width, height } = box.getBoundingClientRect();
+    expect([x, y, width, height].map(Math.round), `${k}`).toEqual([200, 216, 600, box.offsetHeight]);
+    const points = [20, 150, 300, 450, 580].map((dx) => document.elementFromPoint(x + dx, y + 40));
+    expect(
+      points.map((element) => box.contains(element)),
+      `${k}`,
+    ).not.toContain(false);
+  }
+});
+
 test("Space moves the view after a click on the tool's button, and presses it when the keyboard led there", async () => {
   await show([]);
   const tool = () => document.querySelector(".canvas-surface")?.getAttribute("data-tool");

@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { useEffect, useLayoutEffect, useRef } from "react";
 import { getNodeTypeDefinition } from "../../../project/model/node-registry.ts";
 import { isBuiltinNodeType } from "../../../project/model/node-types.ts";
 import type { CanvasNode } from "../../../types/canvas.ts";
@@ -7,9 +7,24 @@ import { revealPanel } from "../../open/view/reveal-panel.ts";
 import { GenerationPanel } from "../../prompt/generation-panel.tsx";
 import { createNodeContext } from "../node-context.ts";
 
+/** Whoever writes in it reads it at every zoom: it stays as large as at 100 %, and moves with its node. */
+function useFixedSize() {
+  const { camera } = useCanvas();
+  const panel = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const takeZoomBack = () => {
+      if (panel.current) panel.current.style.scale = `${1 / camera.get().k}`;
+    };
+    takeZoomBack();
+    return camera.subscribe(takeZoomBack);
+  }, [camera]);
+  return panel;
+}
+
 /** What opens below a node: its type's own panel, or the one that every kind of generation has. */
 export function NodePanel({ node }: { node: CanvasNode }) {
   const canvas = useCanvas();
+  const panel = useFixedSize();
   useEffect(() => {
     const { board } = canvas;
     const { freshNodeId } = board.getState();
@@ -21,7 +36,7 @@ export function NodePanel({ node }: { node: CanvasNode }) {
   const OwnPanel = definition?.Panel;
   if (node.type === "group" || definition?.hidePanel || isMissing) return null;
   return (
-    <div className="node-panel" data-canvas-no-zoom>
+    <div ref={panel} className="node-panel" data-canvas-no-zoom>
       {OwnPanel ? (
         <OwnPanel ctx={createNodeContext(canvas, node)} onClose={() => canvas.board.set({ dialogNodeId: null })} />
       ) : (

@@ -7,17 +7,12 @@ import { Tooltip } from "../../../ui/controls/tooltip.tsx";
 import { useTranslation } from "../../../ui/i18n/runtime.ts";
 import type { CanvasState } from "../../open/board.ts";
 import { useCanvas, useCanvasState, useNode } from "../../open/canvas-context.ts";
+import { TOOLBAR_EDGE as EDGE, TOOLBAR_HEIGHT as HEIGHT, toolbarGap } from "../../open/view/reveal-panel.ts";
 import { extensionItems } from "./extension-items.ts";
 import { QuickToolsDialog } from "./quick-tools-dialog.tsx";
 import { loadQuickToolsSetting, type QuickToolsSetting, saveQuickToolsSetting } from "./quick-tools-setting.ts";
 import { isPicture, toolbarItems } from "./toolbar-items.ts";
 
-/** Pixels of the screen between the toolbar and its node; the node's title stands between them. */
-const GAP = 14;
-const TITLE = 28;
-const HEIGHT = 48;
-/** Between the toolbar and the edges of the canvas. */
-const EDGE = 12;
 /**
  * The place of the canvas's own controls, in its upper right corner. A picture's tools have no gaps: so they fit beside
  * it in a window of 1280 pixels with the agent's panel open.
@@ -35,7 +30,7 @@ function toolbarNodeId(state: CanvasState): string | null {
 /** Within the limits as far as they leave room. */
 const between = (low: number, value: number, high: number) => Math.max(low, Math.min(value, high));
 
-/** Keeps the toolbar above its node without a render, and in reach for as long as the node is in view. */
+/** Keeps the toolbar above its node without a render, in reach for as long as the node is in view. */
 function useNodePlace(bar: RefObject<HTMLElement | null>, nodeId: string) {
   const { board, camera } = useCanvas();
   useLayoutEffect(() => {
@@ -49,15 +44,15 @@ function useNodePlace(bar: RefObject<HTMLElement | null>, nodeId: string) {
       const view = camera.surface();
       const [left, top] = [x + node.position.x * k, y + node.position.y * k];
       const [right, bottom] = [left + node.width * k, top + node.height * k];
-      let at = { x: (left + right) / 2, y: top - Math.max(GAP, TITLE * k + 6) };
-      if (right > 0 && bottom > 0 && left < view.width && top < view.height) {
-        const fitsBeside = 2 * (half + EDGE) <= view.width - CORNER.width;
-        const highest = HEIGHT + (fitsBeside ? EDGE : CORNER.height);
-        const lower = between(highest, at.y, view.height - EDGE);
-        const taken = lower - HEIGHT < CORNER.height ? CORNER.width : 0;
-        at = { x: between(half + EDGE, at.x, view.width - taken - half - EDGE), y: lower };
-      }
-      element.style.transform = `translate(${at.x}px,${at.y}px) translate(-50%,-100%)`;
+      const isInView = right > 0 && bottom > 0 && left < view.width && top < view.height;
+      element.style.visibility = isInView ? "" : "hidden";
+      if (!isInView) return;
+      const fitsBeside = 2 * (half + EDGE) <= view.width - CORNER.width;
+      const highest = HEIGHT + (fitsBeside ? EDGE : CORNER.height);
+      const lower = between(highest, top - toolbarGap(k), view.height - EDGE);
+      const taken = lower - HEIGHT < CORNER.height ? CORNER.width : 0;
+      const middle = between(half + EDGE, (left + right) / 2, view.width - taken - half - EDGE);
+      element.style.transform = `translate(${middle}px,${lower}px) translate(-50%,-100%)`;
     };
     const resized = new ResizeObserver(() => {
       half = element.offsetWidth / 2;

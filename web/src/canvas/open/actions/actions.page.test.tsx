@@ -114,7 +114,7 @@ test("a picture taken out of an open stack stands beside its last column", () =>
   for (const id of ["1", "2"]) duplicateItem(canvas, "i", id);
   const [stack, ...copies] = state().nodes;
   if (!stack) throw new Error("no stack");
-  const { x, width } = nodeExtent(stack, { expanded: true });
+  const { x, width } = nodeExtent(stack, true);
   for (const { position } of copies) expect(position.x).toBeGreaterThan(x + width);
   expect(copies[0]?.position).not.toEqual(copies[1]?.position);
 });

@@ -67,13 +67,7 @@ export function createFrameLayer(board: Board, camera: Camera): FrameLayer {
   let stale = true;
 
   const layout = (state: CanvasState) => (node: CanvasNode) =>
-    index.put(
-      node.id,
-      nodeExtent(node, {
-        expanded: state.expandedBatchNodeIds.has(node.id),
-        panelOpen: state.dialogNodeId === node.id,
-      }),
-    );
+    index.put(node.id, nodeExtent(node, state.expandedBatchNodeIds.has(node.id)));
   const push = (id: string, { style }: HTMLElement) => {
     style.transform = shift?.ids.has(id) ? `translate(${shift.x}px,${shift.y}px)` : "";
   };
@@ -121,7 +115,8 @@ export function createFrameLayer(board: Board, camera: Camera): FrameLayer {
   const wholeFrames = (): Set<string> => {
     const { dialogNodeId, selectedNodeIds } = board.getState();
     const wanted = new Set(far ? [] : near);
-    if (dialogNodeId && near.has(dialogNodeId)) wanted.add(dialogNodeId);
+    // Its panel is as large at every zoom, and may be in view alone.
+    if (dialogNodeId) wanted.add(dialogNodeId);
     if (selectedNodeIds.size === 1) for (const id of selectedNodeIds) if (near.has(id)) wanted.add(id);
     for (const id of frames) if (!wanted.has(id) && board.node(id) && isInUse(id)) wanted.add(id);
     return wanted;
@@ -196,14 +191,14 @@ export function createFrameLayer(board: Board, camera: Camera): FrameLayer {
         }
         lookSoon();
       }
-      if (state.dialogNodeId !== before.dialogNodeId || state.expandedBatchNodeIds !== before.expandedBatchNodeIds) {
-        const touched = [state.dialogNodeId, before.dialogNodeId, ...state.expandedBatchNodeIds];
-        for (const id of [...touched, ...before.expandedBatchNodeIds]) {
+      if (state.expandedBatchNodeIds !== before.expandedBatchNodeIds) {
+        for (const id of [...state.expandedBatchNodeIds, ...before.expandedBatchNodeIds]) {
           const node = board.node(id);
           if (node) layout(state)(node);
         }
         lookSoon();
       }
+      if (state.dialogNodeId !== before.dialogNodeId) lookSoon();
     }),
   ];
 

@@ -2,9 +2,15 @@ import type { CanvasNode, Viewport } from "../../../types/canvas.ts";
 import { isEditableTarget } from "../gestures/editable.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 
-/** Kept free around a panel, in pixels; toolbars stand along the lower edge and above a node. */
+/** Kept free around a panel, in pixels of the screen. */
 const MARGIN = 16;
-const TOOLBAR = 84;
+/** The canvas's own toolbar stands along the lower edge. */
+const LOWER_BAR = 84;
+/** The toolbar of a node, and what it keeps free between itself and the edges. */
+export const TOOLBAR_HEIGHT = 48;
+export const TOOLBAR_EDGE = 12;
+/** Between a node and its toolbar stands the node's title, which grows with the zoom. */
+export const toolbarGap = (zoom: number): number => Math.max(14, 28 * zoom + 6);
 const REVEAL_MS = 200;
 /** Browsers take two presses for a double click when no more than this lies between them. */
 const DOUBLE_CLICK_MS = 500;
@@ -17,8 +23,8 @@ export function revealPanel({ board, camera, frames }: OpenCanvas, nodeId: strin
   const view = camera.get();
   const { width, height } = camera.surface();
   const middle = view.x + (node.position.x + node.width / 2) * view.k;
-  const half = (panel.offsetWidth / 2) * view.k + MARGIN;
-  const bottom = view.y + (node.position.y + node.height + MARGIN + panel.offsetHeight) * view.k + TOOLBAR;
+  const half = panel.offsetWidth / 2 + MARGIN;
+  const bottom = view.y + (node.position.y + node.height) * view.k + MARGIN + panel.offsetHeight + LOWER_BAR;
   const x = Math.max(0, half - middle) || Math.min(0, width - half - middle);
   const y = Math.min(0, height - bottom);
   if (x || y) camera.flyTo({ ...view, x: view.x + x, y: view.y + y }, REVEAL_MS);
@@ -33,8 +39,9 @@ export function revealNode({ camera }: OpenCanvas, { position, width, height }: 
   const surface = camera.surface();
   const shift = (start: number, size: number, least: number, most: number) =>
     Math.max(least - start, Math.min(0, most - start - size * view.k));
+  const top = TOOLBAR_EDGE + TOOLBAR_HEIGHT + toolbarGap(view.k);
   const x = shift(view.x + position.x * view.k, width, MARGIN, surface.width - MARGIN);
-  const y = shift(view.y + position.y * view.k, height, TOOLBAR, surface.height - TOOLBAR);
+  const y = shift(view.y + position.y * view.k, height, top, surface.height - LOWER_BAR);
   if (!x && !y) return;
   broughtTo = { ...view, x: view.x + x, y: view.y + y };
   camera.flyTo(broughtTo, REVEAL_MS);
