@@ -1,4 +1,4 @@
-import { memo, useMemo } from "react";
+import { memo, useDeferredValue, useMemo } from "react";
 import { defaultComponents, type LinkSafetyModalProps, Streamdown, type StreamdownProps } from "streamdown/core";
 import { translate, useTranslation } from "../../ui/i18n/runtime.ts";
 import { LinkDialog } from "./link-dialog.tsx";
@@ -49,6 +49,8 @@ export const MessageMarkdown = memo(function MessageMarkdown({
   arriving?: boolean;
 }) {
   const { language } = useTranslation();
+  // What is hard to draw waits for the user's clicks, and is left out when more has arrived meanwhile.
+  const drawn = useDeferredValue(text);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the texts are those of the language of the moment.
   const translations = useMemo(texts, [language]);
   return (
@@ -64,7 +66,7 @@ export const MessageMarkdown = memo(function MessageMarkdown({
       animated={arriving && ARRIVING}
       isAnimating={arriving}
     >
-      {text}
+      {drawn}
     </Streamdown>
   );
 });
