@@ -83,7 +83,7 @@ test("work that ends after the canvas was closed joins what others have written 
   expect(stored().nodes.map(({ title }) => title)).toEqual(["later", "import"]);
 });
 
-test("the view is kept half a second after its last change, a resize at its end", () => {
+test("the view is kept half a second after its last change, a resize at its end or with a result", () => {
   const { board, camera, writes } = open([node("a")]);
   camera.set({ x: 5, y: 5, k: 1 });
   vi.advanceTimersByTime(600);
@@ -91,6 +91,10 @@ test("the view is kept half a second after its last change, a resize at its end"
   board.set({ resizingNode: true });
   for (const width of [110, 120]) board.edit({ nodes: [{ ...node("a"), width }] });
   expect(writes).toHaveLength(1);
+  board.settle(({ nodes }) => ({ nodes: [...nodes, node("result")] }));
+  expect(writes[1]?.nodes).toHaveLength(2);
+  board.edit(({ nodes }) => ({ nodes: nodes.map((one) => ({ ...one, width: 130 })) }));
+  expect(writes).toHaveLength(2);
   board.set({ resizingNode: false });
-  expect(writes[1]?.nodes).toMatchObject([{ width: 120 }]);
+  expect(writes[2]?.nodes).toMatchObject([{ width: 130 }, { width: 130 }]);
 });

@@ -58,10 +58,11 @@ export function keepCanvas(canvas: OpenCanvas, projects: KeptProjects): CanvasKe
   };
 
   const stop = [
-    board.onContent(({ transient }) => {
+    board.onContent(({ transient, origin }) => {
       if (isSyncing || transient) return;
       isDirty = true;
-      if (!board.getState().resizingNode) write();
+      // A result doesn't wait for the hand that resizes.
+      if (origin === "system" || !board.getState().resizingNode) write();
     }),
     board.subscribe(({ resizingNode }, before) => {
       if (before.resizingNode && !resizingNode) write();
