@@ -75,7 +75,8 @@ export async function transfer(
     await file.settle(sent).catch(fileTrouble);
     return { state: "done", etag, file: sent };
   } catch (error) {
-    const message = messageOf(error);
+    // What it was made from says the same.
+    const message = error instanceof FileTrouble ? error.message : messageOf(error);
     if (request.target && error instanceof FileTrouble && hasNoPlace(error)) return { state: "unplaced" };
     if (error instanceof FileTrouble) return { state: "failed", reason: "file", message };
     if (error instanceof EndlessListError) return { state: "failed", reason: "endless", message };
