@@ -1,6 +1,7 @@
 import { ArrowRight, ChevronLeft, ChevronRight, Sparkles } from "lucide-react";
 import { useEffect, useState } from "react";
 import { useConversationStore } from "../../agent/state/conversation-store.ts";
+import { useAgentSessionsStore } from "../../agent/state/sessions-store.ts";
 import { PromptBox } from "../../canvas/prompt/prompt-box.tsx";
 import { useLibraryAssetCandidates } from "../../generation/library/use-library-references.ts";
 import { isEntityReady } from "../../lib/script/entities.ts";
@@ -18,6 +19,7 @@ import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { HAS_AGENT_BRIDGE } from "../../ui/shared/bridge.ts";
 import { ENTITY_GROUPS } from "../entities/entity-groups.ts";
 import { shotMetaLine } from "../player/shot-times.ts";
+import { openQuestions } from "../shell/use-agent-questions.ts";
 import { AudioChip } from "../sounds/audio-chip.tsx";
 import { useStudio } from "../studio-context.ts";
 import { composeWithDirector } from "./director.ts";
@@ -180,6 +182,7 @@ export function PromptCard({ shot, onStep }: PromptEditorProps) {
   const { host, nodeId } = useStudio();
   // It takes one prompt at a time.
   const isAgentBusy = useConversationStore(({ phase }) => phase !== "idle");
+  const isWaiting = useAgentSessionsStore(openQuestions) !== "";
   const [isAsking, setAsking] = useState(false);
   const isBusy = isAgentBusy || isAsking;
   const compose = async () => {
@@ -205,7 +208,9 @@ export function PromptCard({ shot, onStep }: PromptEditorProps) {
             </Button>
           </span>
         </div>
-        <p className="text-muted-foreground text-xs">{t("canvas.scriptCompose.cardTitleHint")}</p>
+        <p className={cn("text-xs", isWaiting ? "text-warning" : "text-muted-foreground")}>
+          {t(isWaiting ? "canvas.scriptCompose.aiComposeAsks" : "canvas.scriptCompose.cardTitleHint")}
+        </p>
       </div>
       <PromptEditor key={shot.shotId} shot={shot} onStep={onStep} />
     </section>
