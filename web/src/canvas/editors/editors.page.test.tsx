@@ -8,12 +8,13 @@ import { createCanvasNode } from "../../project/model/node-factory.ts";
 import { buildImageMetadata } from "../../project/model/node-metadata.ts";
 import { fitSizeInBox } from "../../project/model/node-size.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
-import type { Size } from "../../types/canvas.ts";
+import type { CanvasNode, Size } from "../../types/canvas.ts";
 import { Questions } from "../../ui/controls/confirm.tsx";
 import { Notices } from "../../ui/controls/notify.tsx";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { type LentCanvas, lentCanvas } from "../open/canvas-host.ts";
 import { CanvasPage } from "../page/canvas-page.tsx";
+import { splitToNodes } from "./results.ts";
 import "../../app/styles.css";
 
 beforeAll(() => {
@@ -121,6 +122,28 @@ test("a crop shows the size that it will have, and stands beside its picture", a
   await expect.poll(pictures).toHaveLength(2);
   expect(pictures()[1]).toEqual({ title: "Cropped Image", position: { x: 736, y: 0 }, size: [380, 380] });
   expect(state().nodes[1]?.metadata.prompt).toBe("a bay");
+});
+
+test("the pieces of a picture come into view, if the user hasn't gone on elsewhere", async () => {
+  await openCanvasWith({ width: 1000, height: 500 });
+  const { board, camera } = canvas;
+  const start = { x: 500, y: 600, k: 1 };
+  const split = async (meanwhile = () => {}) => {
+    camera.set(start);
+    board.set({ selectedNodeIds: new Set(["photo"]) });
+    const photo = board.node("photo") as CanvasNode;
+    const done = splitToNodes(canvas, photo, { horizontalLines: [0.5], verticalLines: [0.5] });
+    meanwhile();
+    await done;
+    await new Promise((resolve) => setTimeout(resolve, 400));
+    return camera.get();
+  };
+  expect(await split(() => board.set({ selectedNodeIds: new Set() }))).toEqual(start);
+  await split();
+  const { x, y, width, height } = camera.visible();
+  const last = board.getState().nodes.at(-1) as CanvasNode;
+  expect(last.position.x + last.width).toBeLessThan(x + width);
+  expect(last.position.y + last.height).toBeLessThan(y + height);
 });
 
 test("the wheel zooms by its way, a drag moves the picture, and Space belongs to the hand", async () => {

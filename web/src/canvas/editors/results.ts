@@ -16,6 +16,7 @@ import { assetTarget } from "../open/gestures/asset-target.ts";
 import { awaitArrival } from "../open/gestures/in-hand.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
 import type { OpenCanvas } from "../open/open-canvas.ts";
+import { revealNodes } from "../open/view/reveal-panel.ts";
 
 /** A crop is shown at least this wide, or its panel would have no room. */
 const LEAST_WIDTH = 220;
@@ -42,7 +43,7 @@ const store = (host: CanvasHost, source: CanvasNode, { blob, width, height }: Ma
     { width, height },
   );
 
-/** Puts the results right of their source, where nothing stands yet, as one step of undo. */
+/** Puts the results right of their source, where nothing stands yet, as one step of undo. Whoever waits sees them. */
 function place(host: CanvasHost, source: CanvasNode, results: readonly Result[], isAwaited: boolean): void {
   const made = results.map((one): CanvasNode => ({ ...one, id: nodeId("image"), type: "image" }));
   const ids = made.map(({ id }) => id);
@@ -65,6 +66,9 @@ function place(host: CanvasHost, source: CanvasNode, results: readonly Result[],
     };
   });
   if (!isAwaited) return;
+  const canvas = lentCanvas(host.canvasId);
+  const first = canvas?.board.node(ids[0]);
+  if (canvas && first) revealNodes(canvas, { ...first.position, ...all });
   host.selectConnection(null);
   host.openPanel(ids.length === 1 ? (ids[0] ?? null) : null);
 }

@@ -2,7 +2,8 @@ import { NODE_PLACEMENT_GAP, rectOf, rectsOverlap } from "../../../project/ops/n
 import type { CanvasNode, Point, Rect, Size } from "../../../types/canvas.ts";
 import type { CanvasContent } from "../board.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
-import { revealNode } from "./reveal-panel.ts";
+import { nodeRect } from "./node-extent.ts";
+import { revealNodes } from "./reveal-panel.ts";
 import { contains } from "./spatial-index.ts";
 
 /** How far a node steps aside that would hide another one of its size completely. */
@@ -60,6 +61,6 @@ export function addInFreePlace(
   const { board } = canvas;
   const node = besideCovered({ ...made, position: findFreePlace(canvas, made) }, board.getState().nodes);
   change(({ nodes }) => ({ nodes: [...nodes, node] }));
-  if (isRevealed) revealNode(canvas, node);
+  if (isRevealed) revealNodes(canvas, nodeRect(node));
   return node;
 }

@@ -1,4 +1,4 @@
-import type { CanvasNode, Viewport } from "../../../types/canvas.ts";
+import type { Rect, Viewport } from "../../../types/canvas.ts";
 import { isEditableTarget } from "../gestures/editable.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 
@@ -33,15 +33,15 @@ export function revealPanel({ board, camera, frames }: OpenCanvas, nodeId: strin
 /** Where a node was brought into view last: its panel may follow from there. */
 let broughtTo: Viewport | null = null;
 
-/** Moves the view just as far as a node needs to be seen with its toolbar; of a large one, the upper left. */
-export function revealNode({ camera }: OpenCanvas, { position, width, height }: CanvasNode): void {
+/** Moves the view just as far as the area of nodes needs to be seen with a toolbar; of a large one, the upper left. */
+export function revealNodes({ camera }: Pick<OpenCanvas, "camera">, { x: left, y: top, width, height }: Rect): void {
   const view = camera.get();
   const surface = camera.surface();
   const shift = (start: number, size: number, least: number, most: number) =>
     Math.max(least - start, Math.min(0, most - start - size * view.k));
-  const top = TOOLBAR_EDGE + TOOLBAR_HEIGHT + toolbarGap(view.k);
-  const x = shift(view.x + position.x * view.k, width, MARGIN, surface.width - MARGIN);
-  const y = shift(view.y + position.y * view.k, height, top, surface.height - LOWER_BAR);
+  const upperBar = TOOLBAR_EDGE + TOOLBAR_HEIGHT + toolbarGap(view.k);
+  const x = shift(view.x + left * view.k, width, MARGIN, surface.width - MARGIN);
+  const y = shift(view.y + top * view.k, height, upperBar, surface.height - LOWER_BAR);
   if (!x && !y) return;
   broughtTo = { ...view, x: view.x + x, y: view.y + y };
   camera.flyTo(broughtTo, REVEAL_MS);
