@@ -1,5 +1,6 @@
 import { applyAgentOps } from "../../canvas/agent/apply-agent-ops.ts";
 import { importAttachment, placeFile } from "../../canvas/agent/import-attachment.ts";
+import { noteRead } from "../../canvas/agent/users-text.ts";
 import { canvasHost } from "../../canvas/open/canvas-host.ts";
 import { fieldsOf, isText } from "../../lib/agent/plain.ts";
 import type { AgentSessionEnvelope } from "../../lib/desktop/agent.ts";
@@ -23,13 +24,21 @@ export function createCanvasBridge(agent: AgentBridge) {
   let isFollowing = false;
   let listing: Promise<unknown> | undefined;
 
+  const sessionCanvas = (sessionId: string) =>
+    useAgentSessionsStore.getState().sessions.find((session) => session.sessionId === sessionId)?.scope.canvasId;
+  agent.onSessionEvent(({ sessionId, kind, payload }) => {
+    const { type, toolName } = kind === "agent" ? (fieldsOf(payload) ?? {}) : {};
+    if (type !== "tool_execution_end" || toolName !== "canvas_get_state") return;
+    const canvasId = sessionCanvas(sessionId);
+    const toldAt = canvasId && teller.toldAt(canvasId);
+    if (toldAt) noteRead(canvasId, toldAt);
+  });
+
   // When the connection breaks, the next time tells all of it.
   const tell = (canvasIds: Iterable<string>) => teller.tell(canvasIds).catch(teller.renewLists);
 
   async function canvasOf(sessionId: string): Promise<string | undefined> {
-    const find = () =>
-      useAgentSessionsStore.getState().sessions.find((session) => session.sessionId === sessionId)?.scope.canvasId;
-    if (find()) return find();
+    if (sessionCanvas(sessionId)) return sessionCanvas(sessionId);
     listing ??= agent
       .listSessions()
       .then(useAgentSessionsStore.getState().setListed, () => undefined)
@@ -37,7 +46,7 @@ export function createCanvasBridge(agent: AgentBridge) {
         listing = undefined;
       });
     await listing;
-    return find();
+    return sessionCanvas(sessionId);
   }
 
   async function answerOps(sessionId: string, ops: readonly unknown[]): Promise<CanvasOpReceipt[]> {

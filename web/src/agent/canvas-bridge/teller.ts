@@ -25,10 +25,11 @@ import { canvasChanges } from "./canvas-changes.ts";
 /** Tells the host what the agent's tools look at. Only what changed since the last time travels. */
 export function createTeller(agent: AgentBridge) {
   const inTurn = createTurns();
-  const known = new Map<string, { snapshot: CanvasSnapshot; channels: readonly Channel[] }>();
+  const known = new Map<string, { snapshot: CanvasSnapshot; channels: readonly Channel[]; at: number }>();
 
   async function tellCanvas(canvasId: string): Promise<void> {
     const snapshot = canvasHost(canvasId).snapshot();
+    const at = performance.now();
     if (!snapshot) return;
     const { config } = useAiConfigStore.getState();
     const before = known.get(canvasId);
@@ -42,7 +43,7 @@ export function createTeller(agent: AgentBridge) {
       if (await agent.changeCanvasSnapshot(scope, { ...piece, ...(told && { nodes: told }) })) continue;
       return tellCanvas(canvasId);
     }
-    known.set(canvasId, { snapshot, channels: config.channels });
+    known.set(canvasId, { snapshot, channels: config.channels, at });
   }
 
   const lists = [
@@ -70,6 +71,8 @@ export function createTeller(agent: AgentBridge) {
       for (const list of lists) list.tell();
       await Promise.all([...new Set(canvasIds)].map((id) => inTurn(id, () => tellCanvas(id))));
     },
+    /** Since when the host knows the canvas as it does now; nothing while it is being told. */
+    toldAt: (canvasId: string): number | undefined => known.get(canvasId)?.at,
     /** Lists are told without an answer: now and then they go out once more, whether they changed or not. */
     renewLists(): void {
       for (const list of lists) list.forget();

@@ -13,6 +13,7 @@ import { invalid, type OpOutcome, skipped } from "./outcome.ts";
 import { deletionRefusal } from "./paid-work.ts";
 import { createTurns } from "./queue.ts";
 import { startGeneration, startStoryboard } from "./start-run.ts";
+import { guardUsersText, USER_IS_WRITING } from "./users-text.ts";
 
 interface Entry {
   value: unknown;
@@ -77,11 +78,16 @@ async function carryOut(host: CanvasHost, entries: readonly Entry[]): Promise<vo
 /** Changes the canvas itself, all at once. */
 function layOut(host: CanvasHost, entries: readonly Entry[]): void {
   const isRefs = ({ op }: Entry) => op?.type === "script_resolve_shot_refs";
+  const isOverwriting = guardUsersText(host.canvasId);
   host.edit((now) => {
     for (const entry of entries.filter(({ op }) => op?.type === "delete_node")) {
       const [receipt] = applyCanvasAgentOps(now, [entry.value]).receipts;
       const refusal = deletionRefusal(host.canvasId, receipt?.nodeIds ?? []);
       if (refusal) entry.outcome = skipped(refusal);
+    }
+    for (const entry of isOverwriting ? entries.filter((one) => !one.outcome && !isRefs(one)) : []) {
+      const { next } = applyCanvasAgentOps(now, [entry.value]);
+      if (isOverwriting?.(now.nodes, next.nodes)) entry.outcome = skipped(USER_IS_WRITING);
     }
     const plain = entries.filter((entry) => !entry.outcome && !isRefs(entry));
     const values = plain.map(({ value }) => value);
@@ -89,7 +95,11 @@ function layOut(host: CanvasHost, entries: readonly Entry[]): void {
     for (const { opIndex, opType: _, ...outcome } of receipts) Object.assign(plain[opIndex] ?? {}, { outcome });
     let { nodes } = next;
     for (const entry of entries.filter(isRefs)) {
-      if (entry.op) ({ nodes, outcome: entry.outcome } = resolveShotRefs(now.projectId, nodes, entry.op));
+      if (!entry.op) continue;
+      const bound = resolveShotRefs(now.projectId, nodes, entry.op);
+      const isRefused = isOverwriting?.(nodes, bound.nodes);
+      entry.outcome = isRefused ? skipped(USER_IS_WRITING) : bound.outcome;
+      if (!isRefused) ({ nodes } = bound);
     }
     const isSelecting = plain.some(({ op, outcome }) => op?.type === "select_nodes" && outcome?.status === "applied");
     return changesBetween(now, { ...next, nodes }, isSelecting || isSelectionFree(now));

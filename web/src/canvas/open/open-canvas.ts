@@ -12,6 +12,7 @@ import { chosenTool } from "./gestures/tool.ts";
 import { type CanvasHistory, createCanvasHistory, type HistoryOptions } from "./history.ts";
 import type { GenerationAborts } from "./host-contract.ts";
 import { type MediaRenewal, renewMedia } from "./renew-media.ts";
+import { followTyping, type Typing } from "./typing.ts";
 import { type Camera, createCamera } from "./view/camera.ts";
 import { createFrameLayer, type FrameLayer } from "./view/frame-layer.ts";
 
@@ -29,6 +30,8 @@ export interface OpenCanvas {
   readonly held: HeldKeys;
   readonly gestures: FrameGestures;
   readonly aborts: GenerationAborts;
+  /** What the user is writing now. */
+  typing(): Typing | undefined;
   /** The record that each frame has drawn last. */
   readonly faces: Map<string, CanvasNode>;
   dispose(): void;
@@ -60,6 +63,7 @@ export function openCanvas({ projectId, canvasId, content, viewport, history: op
     derived: createDerived(),
     held: createHeldKeys(),
     aborts: generationAbortsOf(canvasId),
+    typing: followTyping(board),
     faces: new Map(),
     gestures: {
       connect(event, nodeId, handleType) {
