@@ -106,7 +106,7 @@ test("a word that an input method composes behind a chip replaces its letters", 
   editable.insertChip(chip("pic"), 1);
   await cdp().send("Input.imeSetComposition", { text: "hao", selectionStart: 3, selectionEnd: 3 });
   expect(box.dataset.composing).toBeDefined();
-  expect(value()).toBe("[pic] ");
+  expect(value()).toBe("[pic] hao");
   await cdp().send("Input.insertText", { text: "好" });
   expect(value()).toBe("[pic] 好");
   box.nextSibling?.remove();

@@ -143,7 +143,10 @@ export function createEditable(box: HTMLElement, options: () => EditableOptions)
     edited(event.inputType);
   });
   on("input", (event) => {
-    if (!isComposing) edited(event instanceof InputEvent ? event.inputType : "");
+    if (!isComposing) return edited(event instanceof InputEvent ? event.inputType : "");
+    // Its letters count too: whoever composes is writing here. Nothing may be drawn before the word stands.
+    current = readBox(box, markerOf);
+    options().onChange(current);
   });
   on("compositionstart", () => {
     isComposing = true;
