@@ -12,7 +12,7 @@ export interface Typing {
 export function followTyping(board: Board): () => Typing | undefined {
   const typed = new WeakMap<Element, Typing>();
   board.onContent(({ typedInto }) => {
-    const box = document.activeElement;
+    const box = typedInto ? document.activeElement : null;
     if (typedInto && box) typed.set(box, { field: typedInto, at: performance.now() });
   });
   return () => (document.activeElement ? typed.get(document.activeElement) : undefined);
