@@ -1,11 +1,12 @@
 import { ChevronDown, Settings2 } from "lucide-react";
-import { type ReactNode, useEffect, useId, useMemo, useRef, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useEffect, useId, useMemo, useRef, useState } from "react";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { formatModelRefLabel } from "../../generation/config/model-config.ts";
 import { getModelName } from "../../generation/config/model-refs.ts";
 import type { AiConfig, ModelCapability, ModelRef } from "../../types/ai-config.ts";
 import { AnchoredPopover } from "../../ui/controls/anchored-popover.tsx";
 import { cn } from "../../ui/controls/cn.ts";
+import { isSubmitEnter } from "../../ui/controls/editable/keyboard.ts";
 import { FIELD, FOCUS_RING } from "../../ui/controls/focus.ts";
 import { InlineNotice } from "../../ui/controls/inline-notice.tsx";
 import { Input } from "../../ui/controls/input.tsx";
@@ -139,10 +140,22 @@ function PickerList({
     () => listPickerRefs(config, { capability, purpose, value }),
     [config, capability, purpose, value],
   );
-  const groups = useMemo(() => groupPickerRefs(config, refs, search), [config, refs, search]);
+  const groups = useMemo(
+    () => groupPickerRefs(config, extraOnly ? [] : refs, search),
+    [config, refs, search, extraOnly],
+  );
+  const wanted = search.trim().toLowerCase();
+  const extras = extraOptions.filter(({ label }) => label.toLowerCase().includes(wanted));
+  const isEmpty = groups.size === 0 && (wanted ? extras.length === 0 : !extraOnly);
   const choose = (chosen: string) => {
     onChange(chosen);
     onClose();
+  };
+  const takeEnter = ({ nativeEvent }: KeyboardEvent) => {
+    if (!wanted || !isSubmitEnter(nativeEvent)) return;
+    const free = extras.filter(({ disabled }) => !disabled).map((option) => option.value);
+    const [found, another] = [...free, ...[...groups.values()].flat()];
+    if (found && !another) choose(found);
   };
 
   return (
@@ -153,6 +166,7 @@ function PickerList({
           ref={searchField}
           value={search}
           onChange={(event) => setSearch(event.target.value)}
+          onKeyDown={takeEnter}
           placeholder={t("settingsPanels.model.search")}
           aria-label={t("settingsPanels.model.search")}
           className="border-transparent bg-transparent px-2.5 hover:border-transparent focus-visible:border-transparent focus-visible:ring-0"
@@ -165,7 +179,7 @@ function PickerList({
           </InlineNotice>
         )}
         {extraOnly && extraOptionsHeader}
-        {extraOptions.map((option) => (
+        {extras.map((option) => (
           <PickerRow
             key={option.value}
             selected={option.value === value}
@@ -175,24 +189,23 @@ function PickerList({
             {option.label}
           </PickerRow>
         ))}
-        {!extraOnly &&
-          [...groups].map(([name, members]) => (
-            <section key={name} aria-label={name} className="flex flex-col gap-px">
-              <h4 className="px-2.5 pt-2 pb-1 text-muted-foreground text-xs">{name}</h4>
-              {members.map((ref) => (
-                <PickerRow
-                  key={ref}
-                  selected={ref === value}
-                  onChoose={() => choose(ref)}
-                  icon={<ModelIcon model={ref} />}
-                  action={capability && <DefaultMark model={ref} capability={capability} />}
-                >
-                  {formatModelRefLabel(config, ref)}
-                </PickerRow>
-              ))}
-            </section>
-          ))}
-        {!extraOnly && groups.size === 0 && (
+        {[...groups].map(([name, members]) => (
+          <section key={name} aria-label={name} className="flex flex-col gap-px">
+            <h4 className="px-2.5 pt-2 pb-1 text-muted-foreground text-xs">{name}</h4>
+            {members.map((ref) => (
+              <PickerRow
+                key={ref}
+                selected={ref === value}
+                onChoose={() => choose(ref)}
+                icon={<ModelIcon model={ref} />}
+                action={capability && <DefaultMark model={ref} capability={capability} />}
+              >
+                {formatModelRefLabel(config, ref)}
+              </PickerRow>
+            ))}
+          </section>
+        ))}
+        {isEmpty && (
           <p className="px-3 py-6 text-center text-muted-foreground text-xs">
             {t("settingsPanels.model.noMatch", {
               capability: capability ? t(`settingsPanels.model.capabilities.${capability}`) : "",
