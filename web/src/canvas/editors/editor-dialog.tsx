@@ -22,10 +22,14 @@ export function EditorDialog({
   const isPressed = useRef(false);
   const press = () => {
     isPressed.current = true;
+    const listening = new AbortController();
     const release = () => {
       isPressed.current = false;
+      listening.abort();
     };
-    for (const end of ["pointerup", "pointercancel"]) addEventListener(end, release, { capture: true, once: true });
+    for (const end of ["pointerup", "pointercancel"]) {
+      addEventListener(end, release, { capture: true, signal: listening.signal });
+    }
   };
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
