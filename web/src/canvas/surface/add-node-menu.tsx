@@ -1,4 +1,4 @@
-import type { ReactElement, ReactNode } from "react";
+import { type ReactElement, type ReactNode, useRef } from "react";
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -21,28 +21,45 @@ export interface AddNodeMenuProps {
 }
 
 /** A menu of node types above a button of the bottom toolbar. */
-export const AddNodeMenu = ({ title, types, width, onAdd, footer, children }: AddNodeMenuProps) => (
-  <DropdownMenu modal={false}>
-    <Tooltip text={title}>
-      <DropdownMenuTrigger asChild>{children}</DropdownMenuTrigger>
-    </Tooltip>
-    <DropdownMenuContent
-      // The button keeps its own id, not the one that the primitive would give it.
-      aria-labelledby={children.props.id}
-      side="top"
-      align="center"
-      sideOffset={12}
-      className="max-h-[50vh]"
-      style={{ width }}
+export function AddNodeMenu({ title, types, width, onAdd, footer, children }: AddNodeMenuProps) {
+  const hasAdded = useRef(false);
+  return (
+    <DropdownMenu
+      modal={false}
+      onOpenChange={(open) => {
+        if (open) hasAdded.current = false;
+      }}
     >
-      <DropdownMenuLabel>{title}</DropdownMenuLabel>
-      {types.map(({ type, label }) => (
-        <DropdownMenuItem key={type} className="gap-2.5" onSelect={() => onAdd(type)}>
-          <NodeTypeIcon type={type} />
-          {label}
-        </DropdownMenuItem>
-      ))}
-      {footer}
-    </DropdownMenuContent>
-  </DropdownMenu>
-);
+      <Tooltip text={title}>
+        <DropdownMenuTrigger asChild>{children}</DropdownMenuTrigger>
+      </Tooltip>
+      <DropdownMenuContent
+        // The button keeps its own id, not the one that the primitive would give it.
+        aria-labelledby={children.props.id}
+        side="top"
+        align="center"
+        sideOffset={12}
+        className="max-h-[50vh]"
+        style={{ width }}
+        // The keys are the new node's then: a blank that is typed would open the menu again.
+        onCloseAutoFocus={(event) => hasAdded.current && event.preventDefault()}
+      >
+        <DropdownMenuLabel>{title}</DropdownMenuLabel>
+        {types.map(({ type, label }) => (
+          <DropdownMenuItem
+            key={type}
+            className="gap-2.5"
+            onSelect={() => {
+              hasAdded.current = true;
+              onAdd(type);
+            }}
+          >
+            <NodeTypeIcon type={type} />
+            {label}
+          </DropdownMenuItem>
+        ))}
+        {footer}
+      </DropdownMenuContent>
+    </DropdownMenu>
+  );
+}

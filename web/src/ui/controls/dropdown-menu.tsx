@@ -35,6 +35,7 @@ export function DropdownMenuContent({
   align = "start",
   sideOffset = 4,
   style,
+  onCloseAutoFocus,
   ...props
 }: ComponentProps<typeof Primitive.Content>) {
   const byMouse = useRef(false);
@@ -53,6 +54,7 @@ export function DropdownMenuContent({
           byMouse.current = false;
         }}
         onCloseAutoFocus={(event) => {
+          onCloseAutoFocus?.(event);
           keepMovedFocus(event);
           if (byMouse.current) returnFocusQuietly(event);
         }}
