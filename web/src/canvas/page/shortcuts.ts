@@ -1,3 +1,4 @@
+import { keepPageUnselected } from "../../ui/controls/select-all.ts";
 import { copySelection } from "../open/gestures/clipboard.ts";
 import { deleteConnection } from "../open/gestures/connection-drag.ts";
 import { deleteNodes } from "../open/gestures/delete-nodes.ts";
@@ -51,7 +52,7 @@ const SHORTCUTS: readonly Shortcut[] = [
 ];
 
 /** What is selected on the canvas isn't seen then, and must not be deleted by a key that was meant for something else. */
-const isCovered = ({ board }: OpenCanvas) => board.getState().editor?.kind === "script-studio";
+const isCovered = ({ board }: OpenCanvas) => board.getState().editor !== null;
 
 const findShortcut = ({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent, canvas: OpenCanvas) =>
   SHORTCUTS.find(
@@ -65,14 +66,6 @@ const findShortcut = ({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent
 /** Escape leads out of a node's panel, back to the canvas; the next one closes the panel. */
 function leavePanel({ key, target, isComposing }: KeyboardEvent): void {
   if (key === "Escape" && !isComposing && target instanceof HTMLElement && target.closest(".node-panel")) target.blur();
-}
-
-const HAS_OWN_TEXT = "input,textarea,[contenteditable]:not([contenteditable=false]),[data-slot=dialog-content]";
-
-/** With the focus on a button of a panel, the browser would select the whole page, and Ctrl+C copy its labels. */
-function keepPageUnselected(event: KeyboardEvent): void {
-  const isSelectingAll = (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === "a";
-  if (isSelectingAll && event.target instanceof Element && !event.target.closest(HAS_OWN_TEXT)) event.preventDefault();
 }
 
 /** On Linux, letting go of the middle button pastes whatever text is selected anywhere, this long after it at most. */
@@ -103,10 +96,9 @@ export function listenToKeys(canvas: OpenCanvas): () => void {
     "keydown",
     (event) => {
       if (event.defaultPrevented) return;
-      if (isEditableTarget(event.target)) {
-        leavePanel(event);
-        keepPageUnselected(event);
-      } else if (findShortcut(event, canvas)?.run(canvas)) event.preventDefault();
+      if (isEditableTarget(event.target)) leavePanel(event);
+      else if (findShortcut(event, canvas)?.run(canvas)) event.preventDefault();
+      keepPageUnselected(event);
     },
     { signal },
   );

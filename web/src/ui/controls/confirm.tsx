@@ -7,6 +7,7 @@ import { cn } from "./cn.ts";
 import { DIALOG_FRAME, DIALOG_OVERLAY } from "./dialog.tsx";
 import { FocusMemory, useFocusReturn } from "./focus-return.tsx";
 import { Z_LAYERS } from "./layers.ts";
+import { selectOwnTexts } from "./select-all.ts";
 
 export interface Question {
   title: ReactNode;
@@ -54,6 +55,7 @@ export function Questions() {
           className={cn(DIALOG_FRAME, "gap-2 p-5 sm:max-w-[420px]")}
           style={{ zIndex: Z_LAYERS.dialog }}
           onCloseAutoFocus={giveFocusBack}
+          onKeyDown={selectOwnTexts}
           {...(!question.description && { "aria-describedby": undefined })}
         >
           <FocusMemory openedFrom={openedFrom} />

@@ -7,6 +7,7 @@ import { cn } from "./cn.ts";
 import { isImeComposing } from "./editable/keyboard.ts";
 import { FocusMemory, useFocusReturn } from "./focus-return.tsx";
 import { Z_LAYERS } from "./layers.ts";
+import { selectOwnTexts } from "./select-all.ts";
 
 /** Parts that float above a dialog without belonging to it. */
 const FLOATING = "[data-sonner-toaster],[data-slot=anchored-popover]";
@@ -48,6 +49,7 @@ export function DialogContent({
           if (isImeComposing(event)) event.preventDefault();
           else onEscapeKeyDown?.(event);
         }}
+        onKeyDown={selectOwnTexts}
         {...props}
       >
         <FocusMemory openedFrom={openedFrom} />

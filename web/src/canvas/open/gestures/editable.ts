@@ -1,6 +1,9 @@
 const KEEPS_KEYS =
   "input,textarea,select,[contenteditable]:not([contenteditable=false]),[data-canvas-no-zoom],[data-canvas-shortcuts-ignore],[role=dialog],[role=alertdialog],[role=menu],[role=listbox]:not([data-canvas-shortcuts])";
-/** A button that is switched off while it has the focus leaves that to the body: the keys stay with its dialog. */
+/**
+ * Nothing beneath it is the user's target. A button that is switched off while it has the focus leaves that to the body,
+ * and a paste goes to the text that was selected last, wherever the focus is.
+ */
 const OPEN_DIALOG = ":is([data-slot=dialog-content],[data-slot=confirm-dialog])[data-state=open]";
 
 /**
@@ -8,5 +11,4 @@ const OPEN_DIALOG = ":is([data-slot=dialog-content],[data-slot=confirm-dialog])[
  * takes the focus with every press on its node, and has no use for the keys that delete, copy or undo.
  */
 export const isEditableTarget = (target: EventTarget | null): boolean =>
-  target instanceof Element &&
-  (target.closest(KEEPS_KEYS) !== null || (target === document.body && document.querySelector(OPEN_DIALOG) !== null));
+  target instanceof Element && (target.closest(KEEPS_KEYS) !== null || document.querySelector(OPEN_DIALOG) !== null);
