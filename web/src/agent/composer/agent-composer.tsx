@@ -14,6 +14,8 @@ import {
   type ComposerTextHandle,
 } from "./composer-text.tsx";
 
+export type AgentComposerHandle = Pick<ComposerTextHandle, "focus" | "replace">;
+
 export interface AgentComposerProps {
   prompt: string;
   onPromptChange: (prompt: string) => void;
@@ -42,7 +44,7 @@ export interface AgentComposerProps {
   menuPlacement?: "topLeft" | "bottomLeft";
   /** More controls, at the end of the tool row. */
   children?: ReactNode;
-  ref?: Ref<{ focus(): void }>;
+  ref?: Ref<AgentComposerHandle>;
 }
 
 /** The message box of the agent: a prompt with files, nodes of the canvas and commands. Its owner keeps the value. */
@@ -71,7 +73,11 @@ export function AgentComposer({
   const { t } = useTranslation();
   const frame = useRef<HTMLDivElement>(null);
   const text = useRef<ComposerTextHandle>(null);
-  useImperativeHandle(ref, () => ({ focus: () => text.current?.focus() }), []);
+  useImperativeHandle(
+    ref,
+    () => ({ focus: () => text.current?.focus(), replace: (next) => text.current?.replace(next) }),
+    [],
+  );
   const isLocked = disabled || sending;
   const canSend = !isLocked && !blocked && (prompt.trim() !== "" || attachments.length > 0);
   const dropsFiles = ({ dataTransfer }: DragEvent) => !isLocked && onAddFiles && dataTransfer.types.includes("Files");

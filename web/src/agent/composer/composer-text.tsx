@@ -39,6 +39,8 @@ export interface ComposerMentions {
 export interface ComposerTextHandle {
   /** Puts the caret at the end. */
   focus(): void;
+  /** Puts the text in the place of all that was written, which undo brings back. */
+  replace(text: string): void;
   showCommands(): void;
 }
 
@@ -140,6 +142,7 @@ export function ComposerText({
     focus: () => {
       if (!disabled) editable.current?.focus();
     },
+    replace: (text) => editable.current?.replace(text),
     showCommands() {
       editable.current?.focus();
       open("commands", "", 0);

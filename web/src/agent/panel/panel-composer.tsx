@@ -5,7 +5,7 @@ import type { ComposerReference } from "../../project/graph/references.ts";
 import { Button } from "../../ui/controls/button.tsx";
 import { notify } from "../../ui/controls/notify.tsx";
 import { translate, useTranslation } from "../../ui/i18n/runtime.ts";
-import { AgentComposer } from "../composer/agent-composer.tsx";
+import { AgentComposer, type AgentComposerHandle } from "../composer/agent-composer.tsx";
 import type { ComposerMentions } from "../composer/composer-text.tsx";
 import { namedReferences, offerReferences, referenceMarker } from "../composer/composer-value.ts";
 import type { AgentController } from "../controller/contract.ts";
@@ -31,7 +31,7 @@ export function PanelComposer({ canvasId, controller }: { canvasId: string; cont
   const approvalMode = useAgentPanelStore((state) => state.approvalMode);
   const commands = useSkillCommands();
 
-  const composer = useRef<{ focus(): void }>(null);
+  const composer = useRef<AgentComposerHandle>(null);
   const goToSettings = useSettingsTrip(() => composer.current?.focus());
   // A prompt that was refused for want of a model can go now: the complaint must not stay.
   useEffect(() => {

@@ -50,8 +50,10 @@ export interface CanvasInteraction {
   hoveredNodeId: string | null;
   /** The node whose panel is open. */
   dialogNodeId: string | null;
-  /** The node that was just added: its panel begins with the caret in it. */
+  /** The node whose panel begins with the caret in it: it was just added, or has chosen its references. */
   freshNodeId: string | null;
+  /** Where the caret goes then, when not to the end: `EditableOptions.onCaret` counts so. */
+  freshCaret: number | null;
   connecting: ConnectionHandle | null;
   connectionTargetId: string | null;
   /** Where a connection being drawn ends while it has no target. */
@@ -115,6 +117,7 @@ const INTERACTION: CanvasInteraction = {
   hoveredNodeId: null,
   dialogNodeId: null,
   freshNodeId: null,
+  freshCaret: null,
   connecting: null,
   connectionTargetId: null,
   pointerWorld: { x: 0, y: 0 },

@@ -1,4 +1,4 @@
-import { type CSSProperties, type MouseEvent, useEffect, useRef, useState } from "react";
+import { type CSSProperties, type MouseEvent, type RefObject, useEffect, useRef, useState } from "react";
 import { Dialog, DialogContent, DialogTitle } from "../../ui/controls/dialog.tsx";
 import { CHIP_CHARACTER } from "../../ui/controls/editable/box-text.ts";
 import type { Editable, EditableOptions } from "../../ui/controls/editable/editable.ts";
@@ -23,8 +23,10 @@ export interface MentionBoxProps extends Pick<EditableOptions, "undoBeyond"> {
   placeholder: string;
   className?: string;
   style?: CSSProperties;
-  /** Begins with the caret at the end. */
+  /** Begins with the caret in it, at the end or where `caret` says. */
   autoFocus?: boolean;
+  /** Follows the caret: how much text stands before it. */
+  caret?: RefObject<number | null>;
   onClick?: () => void;
 }
 
@@ -41,6 +43,7 @@ export function MentionBox({
   className,
   style,
   autoFocus = false,
+  caret,
   onClick,
 }: MentionBoxProps) {
   const box = useRef<HTMLDivElement>(null);
@@ -49,8 +52,9 @@ export function MentionBox({
   const [preview, setPreview] = useState<string | null>(null);
   useEffect(() => {
     // A menu that was opened meanwhile would close when it loses the focus.
-    if (autoFocus && !document.activeElement?.closest("[role=menu][data-state=open]")) editable.current?.focus();
-  }, [autoFocus]);
+    if (autoFocus && !document.activeElement?.closest("[role=menu][data-state=open]"))
+      editable.current?.focus(caret?.current);
+  }, [autoFocus, caret]);
 
   const picker = useMentionPicker({
     anchor: box,
@@ -84,6 +88,7 @@ export function MentionBox({
         keepsFocused={keepsFocused}
         onChange={onChange}
         onCaret={(before) => {
+          if (caret && before !== null) caret.current = before.length;
           typed.current = TYPED_MENTION.exec(before ?? "")?.[1] ?? null;
           picker.type(typed.current);
         }}

@@ -9,7 +9,7 @@ import { inputCandidates, referenceCandidates } from "./mention-candidates.ts";
 
 const NO_ASSETS: readonly AssetCandidate[] = [];
 
-interface BoxProps extends Pick<MentionBoxProps, "undoBeyond"> {
+interface BoxProps extends Pick<MentionBoxProps, "undoBeyond" | "caret"> {
   value: string;
   onChange: (value: string) => void;
   onSubmit?: () => void;

@@ -40,13 +40,14 @@ export function PromptComposer({ node }: { node: CanvasNode }) {
         className="absolute top-3 right-3 text-(--canvas-muted)"
         onClick={() => board.set({ dialogNodeId: null })}
       />
-      <ReferencesStrip nodeId={node.id} mode={mode} config={config} />
+      <ReferencesStrip nodeId={node.id} mode={mode} config={config} caret={panel.caret} />
       <ComposedPromptBox
         value={promptOf(node.metadata)}
         onChange={(composerContent) => changeMetadata(board, node.id, { composerContent }, "prompt")}
         inputs={inputs}
         assetCandidates={assetCandidates}
         autoFocus={panel.isFresh}
+        caret={panel.caret}
         onClick={panel.show}
         placeholder={t("canvas.composer.placeholder")}
         className="max-h-72 min-h-28 leading-6"

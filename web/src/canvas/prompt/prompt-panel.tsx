@@ -66,13 +66,14 @@ export function PromptPanel({ node }: { node: CanvasNode }) {
     if (!canGenerate || isRunning || !(await wantsAnew(node)) || canvas.aborts.isRunning(node.id)) return;
     void generateFromNode(canvasHost(canvas.canvasId), node.id, mode, prompt.trim());
   };
-  const strip = { nodeId: node.id, mode, config };
+  const strip = { nodeId: node.id, mode, config, caret: panel.caret };
   const box = {
     value: prompt,
     references,
     assetCandidates,
     placeholder: t(placeholderOf(node)),
     onChange: writePrompt,
+    caret: panel.caret,
   };
 
   return (

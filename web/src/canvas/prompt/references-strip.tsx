@@ -1,4 +1,5 @@
 import { Plus } from "lucide-react";
+import type { RefObject } from "react";
 import { useShallow } from "zustand/react/shallow";
 import { directReferenceNodes, groupReferenceMembers } from "../../project/graph/references.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
@@ -29,12 +30,14 @@ export interface ReferencesStripProps {
   /** What is made of them, and by which settings. */
   mode: GenerationMode;
   config: AiConfig;
+  /** Where the user is in the prompt, and will be again. */
+  caret: RefObject<number | null>;
   /** Told before the canvas asks for references. */
   onSelect?: () => void;
 }
 
 /** What is connected to a node, and the way to connect more. */
-export function ReferencesStrip({ nodeId, mode, config, onSelect }: ReferencesStripProps) {
+export function ReferencesStrip({ nodeId, mode, config, caret, onSelect }: ReferencesStripProps) {
   const { t } = useTranslation();
   const { board } = useCanvas();
   const ids = useCanvasState(useShallow((state) => sourcesAndNodes(state, nodeId)));
@@ -67,7 +70,7 @@ export function ReferencesStrip({ nodeId, mode, config, onSelect }: ReferencesSt
             )}
             onClick={() => {
               onSelect?.();
-              startReferenceSelection(board, nodeId);
+              startReferenceSelection(board, nodeId, caret.current);
             }}
           >
             <Plus className="size-4" aria-hidden />

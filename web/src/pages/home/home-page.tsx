@@ -1,7 +1,7 @@
 import { Frame } from "lucide-react";
 import { type DragEvent, useEffect, useRef } from "react";
 import { useLocation } from "react-router";
-import { AgentComposer } from "../../agent/composer/agent-composer.tsx";
+import { AgentComposer, type AgentComposerHandle } from "../../agent/composer/agent-composer.tsx";
 import { useAgentModel } from "../../agent/model-source/agent-model.ts";
 import { useSkillCommands } from "../../agent/skills/use-skill-commands.ts";
 import { toPromptAttachment } from "../../agent/state/prompt-attachment.ts";
@@ -38,7 +38,7 @@ export function HomePage() {
   const { prompt, attachments, target, setPrompt, setTarget, removeAttachment } = useHomeDraftStore();
   const commands = useSkillCommands();
   const { isStarting, send, startCanvas } = useStart();
-  const composer = useRef<{ focus(): void }>(null);
+  const composer = useRef<AgentComposerHandle>(null);
   const focusText = () => composer.current?.focus();
   const { key } = useLocation();
   // At first, whenever the user comes here again, and when a start has failed.
@@ -95,7 +95,7 @@ export function HomePage() {
         </div>
         <Inspirations
           onChoose={(example) => {
-            setPrompt(example);
+            composer.current?.replace(example);
             focusText();
           }}
         />

@@ -28,7 +28,7 @@ export function NodePanel({ node }: { node: CanvasNode }) {
   useEffect(() => {
     const { board } = canvas;
     const { freshNodeId } = board.getState();
-    board.set({ freshNodeId: null });
+    board.set({ freshNodeId: null, freshCaret: null });
     if (freshNodeId === node.id) revealPanel(canvas, node.id);
   }, [canvas, node.id]);
   const definition = getNodeTypeDefinition(node.type);

@@ -13,10 +13,11 @@ export function referenceStateOf(board: Board, derived: Derived, nodeId: string)
   return isFree && !derived.chosenReferences(state).has(nodeId) ? "available" : "disabled";
 }
 
-/** From now on a press on a node makes it a reference of this one. */
-export function startReferenceSelection(board: Board, nodeId: string): void {
+/** From now on a press on a node makes it a reference of this one, whose prompt has the caret there. */
+export function startReferenceSelection(board: Board, nodeId: string, caret: number | null = null): void {
   board.set({
     referenceTargetId: nodeId,
+    freshCaret: caret,
     selectedNodeIds: new Set([nodeId]),
     selectedConnectionId: null,
     dialogNodeId: null,
@@ -38,5 +39,6 @@ export function finishReferenceSelection(board: Board): void {
     referenceTargetId: null,
     selectedNodeIds: new Set([referenceTargetId]),
     dialogNodeId: referenceTargetId,
+    freshNodeId: referenceTargetId,
   });
 }

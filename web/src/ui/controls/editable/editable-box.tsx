@@ -66,8 +66,9 @@ export function EditableBox({
     ref,
     (): Editable => ({
       show: (next) => editable.current?.show(next),
+      replace: (next) => editable.current?.replace(next),
       insertChip: (chip, replaced) => editable.current?.insertChip(chip, replaced),
-      focus: () => editable.current?.focus(),
+      focus: (textBefore) => editable.current?.focus(textBefore),
       dispose: () => editable.current?.dispose(),
     }),
     [],

@@ -36,10 +36,12 @@ export interface EditableOptions {
 export interface Editable {
   /** Draws the value, unless it is the one that the user just typed. */
   show(value: string): void;
+  /** Puts the value in the place of all that stands there. Undo brings that back. */
+  replace(value: string): void;
   /** Puts a chip and a blank in the place of the last typed characters, or at the end without a caret here. */
   insertChip(chip: HTMLElement, replaced?: number): void;
-  /** Puts the caret at the end. */
-  focus(): void;
+  /** Puts the caret at the end, or behind so much text as `onCaret` has told. */
+  focus(textBefore?: number | null): void;
   dispose(): void;
 }
 
@@ -197,6 +199,11 @@ export function createEditable(box: HTMLElement, options: () => EditableOptions)
       current = value;
       draw(value, at);
     },
+    replace(value) {
+      draw(value, value.length);
+      history.record({ value, caret: value.length }, "replace");
+      report(value);
+    },
     insertChip(chip, replaced = 0) {
       const selection = selectionIn(box);
       const space = new Text(" ");
@@ -223,9 +230,10 @@ export function createEditable(box: HTMLElement, options: () => EditableOptions)
       );
       edited("insertChip");
     },
-    focus() {
+    focus(textBefore) {
       box.focus({ preventScroll: true });
-      placeCaret(box, current.length, markerOf);
+      if (typeof textBefore === "number") placeCaret(box, textBefore, () => CHIP_CHARACTER);
+      else placeCaret(box, current.length, markerOf);
     },
     dispose: () => listening.abort(),
   };
