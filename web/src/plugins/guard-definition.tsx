@@ -2,6 +2,7 @@ import { Component, type ComponentType, type ErrorInfo, type ReactNode } from "r
 import { messageOf } from "../lib/message-of.ts";
 import type { NodeContext } from "../project/model/node-context.ts";
 import type { NodeTypeDefinition } from "../project/model/node-registry.ts";
+import type { CanvasNode, NodeResource } from "../types/canvas.ts";
 import { translate } from "../ui/i18n/runtime.ts";
 
 interface GuardProps {
@@ -45,6 +46,12 @@ const guardedComponent = <P extends { ctx: NodeContext }>(pluginId: string, Own:
     );
   };
 
+/** What a node lends to others is drawn and sent by them. */
+const isResource = (value: NodeResource | null | undefined): boolean =>
+  value?.kind === "text"
+    ? typeof value.text === "string"
+    : typeof value?.url === "string" && ["image", "video", "audio"].includes(value.kind);
+
 /** The canvas calls these while it draws: a plug-in's mistake may cost its own node, never the canvas. */
 export function guardDefinition(definition: NodeTypeDefinition, pluginId: string): NodeTypeDefinition {
   const told = new Set<string>();
@@ -68,6 +75,10 @@ export function guardDefinition(definition: NodeTypeDefinition, pluginId: string
       ...item,
       onClick: guarded(`toolbar ${item.id}`, item.onClick, undefined) ?? (() => {}),
     }));
+  const readResource = (node: CanvasNode) => {
+    const resource = definition.resource?.(node);
+    return isResource(resource) ? resource : null;
+  };
   return {
     ...definition,
     ...(Content && { Content: guardedComponent(pluginId, Content) }),
@@ -75,7 +86,7 @@ export function guardDefinition(definition: NodeTypeDefinition, pluginId: string
     toolbar: guarded("toolbar", definition.toolbar && readToolbar, []),
     forceInteractive: guarded("forceInteractive", definition.forceInteractive, false),
     keepAspectRatio: guarded("keepAspectRatio", definition.keepAspectRatio, false),
-    resource: guarded("resource", definition.resource, null),
+    resource: guarded("resource", definition.resource && readResource, null),
     onDoubleClick: guarded("onDoubleClick", definition.onDoubleClick, false),
   };
 }

@@ -4,6 +4,7 @@ import type { AgentCanvasNode } from "../../lib/desktop/agent-canvas.ts";
 import { getFalProfile } from "../../lib/models/fal/profiles.ts";
 import { checkOptions } from "../../lib/models/fal/provider-options.ts";
 import { referenceKindOf } from "../../project/graph/references.ts";
+import { knownNode } from "../../project/model/node-fields.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 
@@ -42,7 +43,7 @@ function contractOf({ metadata: { model = "", providerOptions } }: CanvasNode, c
 function wholeNodeOf(node: CanvasNode, config: AiConfig): AgentCanvasNode {
   const { generationContract: _, ...own } = node as AgentCanvasNode;
   const referenceKind = referenceKindOf(node);
-  const generationContract = contractOf(node, config);
+  const generationContract = contractOf(knownNode(node), config);
   return {
     ...(withoutInlineData(own) as CanvasNode),
     ...(referenceKind && { referenceKind }),

@@ -1,6 +1,7 @@
 import { formatGenerationError } from "../../generation/tasks/errors.ts";
 import type { ExecutionPlan } from "../../generation/tasks/plan.ts";
 import type { CanvasAssetTarget } from "../../project/media/project-assets.ts";
+import { knownNode } from "../../project/model/node-fields.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
@@ -47,8 +48,10 @@ export interface Run extends Pick<RunOptions, "onPlaced" | "onStarted" | "title"
   resultId?: string;
 }
 
-export const findNode = (host: CanvasHost, nodeId: string): CanvasNode | undefined =>
-  host.getNodes().find(({ id }) => id === nodeId);
+export function findNode(host: CanvasHost, nodeId: string): CanvasNode | undefined {
+  const node = host.getNodes().find(({ id }) => id === nodeId);
+  return node && knownNode(node);
+}
 
 /** Whether something is being made for the node, or for the picture of that id. */
 export const isBegun = (host: CanvasHost, id: string): boolean =>

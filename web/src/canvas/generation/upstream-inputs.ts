@@ -4,6 +4,7 @@ import {
   upstreamReferenceNodes,
 } from "../../project/graph/references.ts";
 import { MODEL3D_NODE_TYPE } from "../../project/model/builtin-node-types.ts";
+import { knownNode } from "../../project/model/node-fields.ts";
 import { getNodeTypeDefinition } from "../../project/model/node-registry.ts";
 import type { CanvasNode, Connection, GenerationMode } from "../../types/canvas.ts";
 import type { ReferenceImage, ReferenceMedia } from "../../types/media.ts";
@@ -39,7 +40,7 @@ function inputOf(
   node: CanvasNode,
   { strictReferences = false, reference3dViews, mode }: InputOptions,
 ): ReferenceInput | undefined {
-  const { id: nodeId, title, type, metadata } = node;
+  const { id: nodeId, title, type, metadata } = knownNode(node);
   if (type === "script") return undefined;
   const named = { nodeId, title };
   const name = title || nodeId;

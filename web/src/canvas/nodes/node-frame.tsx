@@ -87,7 +87,7 @@ export const NodeFrame = memo(function NodeFrame({ nodeId }: { nodeId: string })
     <>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the canvas is worked on by gestures; its menus have the keys. */}
       <div className="node-box" {...lookOf(node, view)} onDoubleClick={onDoubleClick}>
-        <div className="node-content" data-passive={!isInteractive(node) || undefined}>
+        <div className="node-content" data-passive={!isInteractive(canvas.board.node(nodeId) ?? node) || undefined}>
           <NodeBody node={node} isExpanded={view.isBatchExpanded} isEditing={isEditing} onStopEditing={stopEditing} />
         </div>
         {node.type === "image" && node.metadata.content && <ImageInfoLabel node={node} />}

@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from "react";
 import { formatBytes, getDataUrlByteSize } from "../../generation/shared/files.ts";
 import { remoteTaskErrorText } from "../../generation/tasks/node-task.ts";
+import { knownNode } from "../../project/model/node-fields.ts";
 import { getNodeTypeDefinition } from "../../project/model/node-registry.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import { Dialog, DialogContent, DialogTitle } from "../../ui/controls/dialog.tsx";
@@ -95,7 +96,7 @@ export function NodeInfoDialog({ node, onClose }: EditorProps) {
           className="h-[56vh] min-h-90 select-text overflow-auto overscroll-contain rounded-xl border border-border bg-card px-4 py-2"
         >
           {view === "info" ? (
-            <Info node={node} />
+            <Info node={knownNode(node)} />
           ) : (
             <pre className="py-1 font-mono text-xs leading-relaxed">{nodeJson(node)}</pre>
           )}

@@ -1,5 +1,6 @@
 import { createContext, use, useSyncExternalStore } from "react";
 import { useShallow } from "zustand/react/shallow";
+import { knownNode } from "../../project/model/node-fields.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import type { CanvasState } from "./board.ts";
 import type { NodeView } from "./contract.ts";
@@ -33,11 +34,11 @@ const sameFace = (a: CanvasNode | undefined, b: CanvasNode | undefined) =>
 
 /**
  * The node's record, renewed when anything but its place changes: a drag renders no face.
- * Whoever needs the place reads `board.node(id)`.
+ * Whoever needs the place, or what plug-ins keep in their own way, reads `board.node(id)`.
  */
 export function useNode(id: string): CanvasNode | undefined {
   const { board, faces } = useCanvas();
-  return useSyncExternalStore(board.subscribe, () => {
+  const face = useSyncExternalStore(board.subscribe, () => {
     const node = board.node(id);
     const face = faces.get(id);
     if (sameFace(face, node)) return face;
@@ -45,6 +46,7 @@ export function useNode(id: string): CanvasNode | undefined {
     else faces.delete(id);
     return node;
   });
+  return face && knownNode(face);
 }
 
 /** What a frame shows of the canvas around it. */

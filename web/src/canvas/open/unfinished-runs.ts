@@ -3,8 +3,9 @@ import type { CanvasNode } from "../../types/canvas.ts";
 import { isActiveRemoteStatus, type NodeRemoteTaskSummary } from "../../types/remote-task.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 
+/** Plug-ins may keep anything in a field of that name. */
 const tasksOf = ({ metadata }: CanvasNode): NodeRemoteTaskSummary[] =>
-  [metadata.remoteTask, ...(metadata.images ?? []).map((item) => item.remoteTask)].filter((task) => task !== undefined);
+  [metadata, ...(metadata.images ?? [])].flatMap(({ remoteTask }) => remoteTask ?? []);
 
 /** The nodes that wait for a task which goes on without this page: its own, and the one it was started from. */
 function nodesWithTasks(nodes: readonly CanvasNode[]): ReadonlySet<string> {

@@ -1,6 +1,7 @@
 import { type CanvasNode, CanvasNodeType, type Connection, type NodeResource } from "../../types/canvas.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { livingUrl } from "../media/object-urls.ts";
+import { knownNode } from "../model/node-fields.ts";
 import { getNodeTypeDefinition } from "../model/node-registry.ts";
 import { nodeResourceOf } from "../model/node-resource.ts";
 
@@ -132,7 +133,7 @@ export function referenceLabel(kind: ReferenceKind, index: number): string {
 /** The address of what a node shows, once there is one that works. */
 export function nodeImageUrl(node: CanvasNode): string | undefined {
   const resource = resourceOf(node);
-  const { content = "", mimeType } = node.metadata;
+  const { content = "", mimeType } = knownNode(node).metadata;
   const own = !mimeType || mimeType.startsWith("image/") ? content : "";
   return livingUrl((resource && "url" in resource && resource.url) || own) || undefined;
 }

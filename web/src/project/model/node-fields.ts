@@ -1,7 +1,13 @@
 import { isPose } from "../../lib/model3d-pose.ts";
 import { flag, isFields, number, oneOf, type Reader, text } from "../../lib/script/fields.ts";
 import { readAssetRef } from "../../lib/script/read-record.ts";
-import { CanvasNodeType, type NodeField, type NodeMetadata, type ProviderOptions } from "../../types/canvas.ts";
+import {
+  type CanvasNode,
+  CanvasNodeType,
+  type NodeField,
+  type NodeMetadata,
+  type ProviderOptions,
+} from "../../types/canvas.ts";
 import { SCRIPT_NODE_TYPE, type ScriptRecord } from "../../types/script.ts";
 import { readPictures, readRemoteTask, readTexts } from "./item-lists.ts";
 import { type FieldReader, type FieldReaders, knownList, knownRecord, withKnownFields } from "./known-fields.ts";
@@ -101,3 +107,19 @@ export const readNodeMetadata = (
   metadata: NodeMetadata,
   spoil: (field: string) => void = () => {},
 ): NodeMetadata => withKnownFields(metadata, isOwnNodeType(type) ? OWN : SHARED, spoil);
+
+const known = new WeakMap<CanvasNode, CanvasNode>();
+
+/**
+ * A node for whoever reads it in the program's sense. Plug-ins may keep anything in fields of the same names, and find it
+ * there as they left it.
+ */
+export function knownNode(node: CanvasNode): CanvasNode {
+  if (isOwnNodeType(node.type)) return node;
+  const found = known.get(node);
+  if (found) return found;
+  const metadata = withKnownFields(node.metadata, OWN, () => {});
+  const read = metadata === node.metadata ? node : { ...node, metadata };
+  known.set(node, read);
+  return read;
+}

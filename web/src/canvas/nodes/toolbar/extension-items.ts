@@ -8,10 +8,11 @@ import type { OpenCanvas } from "../../open/open-canvas.ts";
 import { createNodeContext } from "../node-context.ts";
 
 /** What the node's type adds to the toolbar, after the switch between moving the node and working in it. */
-export function extensionItems(canvas: OpenCanvas, node: CanvasNode): NodeToolbarItem[] {
-  const definition = getNodeTypeDefinition(node.type);
+export function extensionItems(canvas: OpenCanvas, face: CanvasNode): NodeToolbarItem[] {
+  const definition = getNodeTypeDefinition(face.type);
   if (!definition) return [];
-  const ctx = createNodeContext(canvas, node);
+  const ctx = createNodeContext(canvas, face);
+  const { node } = ctx;
   const items = definition.toolbar?.(ctx) ?? [];
   if (!definition.interactionToggle || !node.metadata.content || definition.forceInteractive?.(node)) return items;
   const active = node.metadata.interactive === true;

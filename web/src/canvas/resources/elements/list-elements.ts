@@ -1,3 +1,4 @@
+import { knownNode } from "../../../project/model/node-fields.ts";
 import { getNodeTypeDefinition } from "../../../project/model/node-registry.ts";
 import type { CanvasNode } from "../../../types/canvas.ts";
 import { type MessageKey, translate } from "../../../ui/i18n/runtime.ts";
@@ -30,7 +31,7 @@ export function listElements(
 ): { rows: ElementRow[]; matching: CanvasNode[] } {
   const wanted = query.trim().toLowerCase();
   const matching = nodes.filter(
-    (node) => (type === "all" || node.type === type) && (!wanted || textsOf(node).includes(wanted)),
+    (node) => (type === "all" || node.type === type) && (!wanted || textsOf(knownNode(node)).includes(wanted)),
   );
   const matches = new Set(matching);
   const groups = new Map<string, CanvasNode[]>();
