@@ -149,7 +149,7 @@ test("the first chosen file fills the node and forgets how its old picture was m
   expect(filled?.metadata).toMatchObject({ status: "success", prompt: "kept", naturalWidth: 1280 });
   const { model, images, errorDetails } = filled?.metadata ?? {};
   expect([model, images, errorDetails]).toEqual([undefined, undefined, undefined]);
-  expect(added).toMatchObject({ title: "b.png", position: { x: 720, y: 880 } });
+  expect(added).toMatchObject({ title: "b.png", position: { x: 680, y: 840 } });
   expect(others).toEqual([]);
 
   // One that waits for its result goes on waiting.
@@ -159,16 +159,26 @@ test("the first chosen file fills the node and forgets how its old picture was m
   expect(state().nodes).toMatchObject([waiting, { title: "a.png" }]);
 });
 
-test("many files come in a diagonal row, and one that can't be read doesn't stop the others", async () => {
+test("files dropped together come in their order, each beside the others, and one that can't be read is passed over", async () => {
   open([]);
   const surface = new OffscreenCanvas(10, 10);
   surface.getContext("2d");
-  const bytes = await surface.convertToBlob();
-  const files = Array.from({ length: 7 }, (_, i) => new File([i === 2 ? "?" : bytes], `${i}`, { type: "image/png" }));
+  const picture = await surface.convertToBlob();
+  // A film takes longer than the pictures after it.
+  const film = await (await fetch(FILM)).blob();
+  const files = ["?", film, picture, "?", ...Array<Blob>(5).fill(picture)].map(
+    (content, i) => new File([content], `${i}`, { type: content === film ? "video/mp4" : "image/png" }),
+  );
   const results = await importFilesAt(canvas, files, { x: 5, y: 5 });
-  expect(results.map(({ status }) => status === "fulfilled")).toEqual([true, true, false, true, true, true, true]);
-  const places = state().nodes.map(({ title, position }) => [title, position.x, position.y]);
-  expect(places.sort()).toEqual([0, 1, 3, 4, 5, 6].map((i) => [`${i}`, 40 * i, 40 * i]));
+  expect(results.map(({ status }) => status === "fulfilled")).toEqual(files.map((_, i) => i !== 0 && i !== 3));
+  const { nodes } = state();
+  expect(nodes.map(({ title }) => title)).toEqual(["1", "2", "4", "5", "6", "7", "8"]);
+  const [first] = nodes.map(rectOf);
+  expect([(first?.x ?? 0) + (first?.width ?? 0) / 2, (first?.y ?? 0) + (first?.height ?? 0) / 2]).toEqual([5, 5]);
+  const hidden = nodes.filter((one) =>
+    nodes.some((other) => other !== one && rectsOverlap(rectOf(one), rectOf(other))),
+  );
+  expect(hidden).toEqual([]);
 });
 
 test("files come to hand, the last one too, but never close the panel that is written in by then", async () => {

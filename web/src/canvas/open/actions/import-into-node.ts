@@ -1,18 +1,10 @@
 import { isAtWork } from "../../../lib/script/node-picture.ts";
 import type { CanvasNode, NodeMetadata, Point } from "../../../types/canvas.ts";
 import { notify } from "../../../ui/controls/notify.tsx";
-import {
-  awaitUpload,
-  importFailure,
-  importFilesAt,
-  isDroppableMediaFile,
-  storeMediaFile,
-} from "../gestures/import-files.ts";
+import { awaitUpload, importFailure, importFilesAt, storeMediaFile, takeMediaFiles } from "../gestures/import-files.ts";
 import { selectOnly } from "../gestures/selection.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 import { chooseFiles } from "./choose-files.ts";
-
-const STEP = 40;
 
 /** What told how the old medium was made says nothing of the new one. */
 const FORGOTTEN: NodeMetadata = {
@@ -70,16 +62,13 @@ export async function importFilesIntoNode(
   files: readonly File[],
   { nodeId, at }: { nodeId?: string; at?: Point } = {},
 ): Promise<void> {
-  const media = files.filter(isDroppableMediaFile);
+  const media = takeMediaFiles(files);
   const [first, ...others] = media;
   if (!first) return;
   const node = canvas.board.node(nodeId);
   // What is being made for a node is paid for, and comes there.
   const fills = node && !isAtWork(node) ? [fillNode(canvas, node.id, first)] : [];
-  const added =
-    fills.length > 0
-      ? importFilesAt(canvas, others, at && { x: at.x + STEP, y: at.y + STEP })
-      : importFilesAt(canvas, media, at);
+  const added = importFilesAt(canvas, fills.length > 0 ? others : media, at);
   const results = [...(await Promise.allSettled(fills)), ...(await added)];
   const failed = results.find((result) => result.status === "rejected");
   if (!failed) return;

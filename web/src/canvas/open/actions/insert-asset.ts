@@ -104,7 +104,7 @@ export async function insertAsset(canvas: OpenCanvas, asset: AssetLibraryEntry):
     metadata: { ...made.metadata, ...metadata },
   };
   const isAwaited = arrival.isAwaited();
-  const placed = addInFreePlace(canvas, node, isAwaited);
+  const placed = addInFreePlace(canvas, node, { isRevealed: isAwaited });
   if (!isAwaited) return;
   selectOnly(board, [placed.id], asset.kind === "image" ? placed.id : null);
   arrival.taken();

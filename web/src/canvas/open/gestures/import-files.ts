@@ -1,21 +1,24 @@
 import { customAlphabet } from "nanoid";
 import { isForRoom } from "../../../lib/storage/no-room.ts";
+import { nodeCentre } from "../../../project/graph/groups.ts";
 import { storeCanvasImage, storeCanvasMedia, storeCanvasModelFile } from "../../../project/media/project-assets.ts";
 import { buildAudioMetadata, buildImageMetadata, buildVideoMetadata } from "../../../project/model/node-metadata.ts";
 import { fitSizeInBox } from "../../../project/model/node-size.ts";
 import { getNodeTypePreset, NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
 import type { CanvasNode, NodeMetadata, Point, Size } from "../../../types/canvas.ts";
+import { notify } from "../../../ui/controls/notify.tsx";
 import { type MessageKey, translate } from "../../../ui/i18n/runtime.ts";
 import { measureImage } from "../../images/image-work.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 import { addInFreePlace, type ContentUpdate } from "../view/free-place.ts";
+import { nodeRect } from "../view/node-extent.ts";
+import { revealNodes } from "../view/reveal-panel.ts";
 import { assetTarget } from "./asset-target.ts";
 import { awaitArrival, type LateArrival } from "./in-hand.ts";
 import { selectOnly } from "./selection.ts";
 
 export const MEDIA_NODE_MAX_WIDTH = 420;
 export const MEDIA_NODE_MAX_HEIGHT = 420;
-const STEP = 40;
 /** A whole folder of photographs, read together, would fill the memory. */
 const FILES_AT_ONCE = 4;
 const suffix = customAlphabet("0123456789abcdefghijklmnopqrstuvwxyz", 5);
@@ -24,8 +27,15 @@ export const isAudioFile = ({ type, name }: File): boolean => type.startsWith("a
 /** For file choosers. Systems know no type for them, so the name tells. */
 export const MODEL_FILES = ".glb,.gltf";
 const isModelFile = ({ name }: File): boolean => /\.(glb|gltf)$/i.test(name);
-export const isDroppableMediaFile = (file: File): boolean =>
+const isDroppableMediaFile = (file: File): boolean =>
   file.type.startsWith("image/") || file.type.startsWith("video/") || isAudioFile(file) || isModelFile(file);
+
+/** The files that a canvas can show. The user is told when there are others, folders too. */
+export function takeMediaFiles(files: readonly File[]): File[] {
+  const media = files.filter(isDroppableMediaFile);
+  if (media.length < files.length) notify("warning", translate("videoWorkbench.unsupportedFiles"));
+  return media;
+}
 
 type Kind = "image" | "video" | "audio" | "3d";
 function kindOf(file: File): Kind {
@@ -72,43 +82,60 @@ export function awaitUpload({ board, history }: Pick<OpenCanvas, "board" | "hist
   };
 }
 
-/** Makes a node of the file and selects it. Its middle is on the point; without one it finds a free place. */
-async function importFileAt(canvas: OpenCanvas, file: File, arrival: Upload, at?: Point): Promise<CanvasNode> {
-  const { board } = canvas;
+/** Stores a file and makes its node, which has no place yet. */
+async function makeNode(canvas: OpenCanvas, file: File): Promise<CanvasNode> {
   const id = `${kindOf(file)}-${Date.now()}-${suffix()}`;
   const { type, size, metadata } = await storeMediaFile(canvas, file, id);
   const { width, height } = size;
-  const position = at ? { x: at.x - width / 2, y: at.y - height / 2 } : canvas.camera.centre();
-  const made: CanvasNode = { id, type, title: file.name, position, width, height, metadata };
-  const isAwaited = arrival.isAwaited();
-  const node = at ? made : addInFreePlace(canvas, made, isAwaited, arrival.change);
-  if (at) arrival.change(({ nodes }) => ({ nodes: [...nodes, node] }));
-  if (isAwaited) {
-    selectOnly(board, [id], type === "audio" ? null : id);
-    arrival.taken();
-  }
-  return node;
+  return { id, type, title: file.name, position: { x: 0, y: 0 }, width, height, metadata };
 }
 
 /** Why a file wasn't taken, in the words for the user. */
 export const importFailure = (reason: unknown, otherwise: MessageKey): string =>
   translate(isForRoom(reason) ? "canvas.projectPage.noRoom" : otherwise);
 
-/** Imports several files: from a point on each a little further down and right than the one before, or side by side. */
+/**
+ * Imports several files, which are added in their order: the first on the point, if there is one, and each further one
+ * in the free place beside. One that can't be read is passed over. The last is selected.
+ */
 export async function importFilesAt(
   canvas: OpenCanvas,
   files: readonly File[],
   at?: Point,
 ): Promise<PromiseSettledResult<CanvasNode>[]> {
-  const results: PromiseSettledResult<CanvasNode>[] = [];
-  const waiting = files.entries();
+  const { board } = canvas;
   const arrival = awaitUpload(canvas);
+  const { change } = arrival;
+  const addOn = ({ x, y }: Point, made: CanvasNode): CanvasNode => {
+    const node = { ...made, position: { x: x - made.width / 2, y: y - made.height / 2 } };
+    change(({ nodes }) => ({ nodes: [...nodes, node] }));
+    return node;
+  };
+  let first: CanvasNode | undefined;
+  const add = (made: CanvasNode): CanvasNode => {
+    const near = first && nodeCentre(first);
+    const node = at && !first ? addOn(at, made) : addInFreePlace(canvas, made, { near, isRevealed: false, change });
+    first ??= node;
+    return node;
+  };
+  const results: Promise<PromiseSettledResult<CanvasNode>>[] = [];
+  const waiting = files.entries();
   const work = async () => {
     for (const [i, file] of waiting) {
-      const node = importFileAt(canvas, file, arrival, at && { x: at.x + STEP * i, y: at.y + STEP * i });
-      [results[i]] = await Promise.allSettled([node]);
+      const making = Promise.allSettled([makeNode(canvas, file)]);
+      results[i] = Promise.all([making, results[i - 1]]).then(([[made]]) =>
+        made.status === "fulfilled" ? { ...made, value: add(made.value) } : made,
+      );
+      await making;
     }
   };
   await Promise.all(Array.from({ length: FILES_AT_ONCE }, work));
-  return results;
+  const settled = await Promise.all(results);
+  const last = settled.findLast((result) => result.status === "fulfilled")?.value;
+  if (last && board.node(last.id) && arrival.isAwaited()) {
+    revealNodes(canvas, nodeRect(last));
+    selectOnly(board, [last.id], last.type === "audio" ? null : last.id);
+    arrival.taken();
+  }
+  return settled;
 }

@@ -5,7 +5,7 @@ import { firstCharacters } from "../../../ui/shared/format.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 import { addInFreePlace } from "../view/free-place.ts";
 import { pasteNodes } from "./clipboard.ts";
-import { importFailure, importFilesAt } from "./import-files.ts";
+import { importFailure, importFilesAt, takeMediaFiles } from "./import-files.ts";
 import { selectOnly } from "./selection.ts";
 
 const EXTENSIONS: Record<string, string> = {
@@ -29,7 +29,9 @@ function clipboardFiles({ files, items }: DataTransfer): File[] {
 }
 
 async function pasteFiles(canvas: OpenCanvas, files: File[]): Promise<void> {
-  const results = await importFilesAt(canvas, files.map(ensureClipboardFileName));
+  const media = takeMediaFiles(files);
+  if (media.length === 0) return;
+  const results = await importFilesAt(canvas, media.map(ensureClipboardFileName));
   const failed = results.find((result) => result.status === "rejected");
   if (failed) notify("error", importFailure(failed.reason, "canvas.projectPage.pasteFailed"));
   else notify("success", translate("canvas.projectPage.clipboardImageAdded"));

@@ -20,19 +20,18 @@ export function besideCovered(node: CanvasNode, nodes: readonly CanvasNode[]): C
 /** How often the search may look twice as far: no board is wider. */
 const WIDENINGS = 12;
 
-/** The middle of the view, or the free place nearest to it beside a node, in line with that; in sight if there is one. */
-function findFreePlace({ board, camera, frames }: OpenCanvas, { width, height }: Size): Point {
+/** The place around that point, or the free one nearest to it beside a node, in line with that; in sight if there is one. */
+function findFreePlace({ board, camera, frames }: OpenCanvas, { width, height }: Size, centre: Point): Point {
   // From within, a group looks like the bare canvas.
   const nodesIn = (area: Rect) =>
     [...frames.find(area)].flatMap((id) => board.node(id) ?? []).filter(({ type }) => type !== "group");
   const areaAt = (spot: Point): Rect => ({ ...spot, width, height });
   const isFree = (spot: Point) => !nodesIn(areaAt(spot)).some((other) => rectsOverlap(rectOf(other), areaAt(spot)));
-  const centre = camera.centre();
   const middle = { x: centre.x - width / 2, y: centre.y - height / 2 };
   if (isFree(middle)) return middle;
   const view = camera.visible();
   const distance = ({ x, y }: Point) => Math.hypot(x - middle.x, y - middle.y);
-  let area = view;
+  let area = { ...view, x: centre.x - view.width / 2, y: centre.y - view.height / 2 };
   for (let times = 0; times <= WIDENINGS; times += 1) {
     const beside = nodesIn(area).flatMap(({ position: { x, y }, ...other }) => [
       { x: x + other.width + NODE_PLACEMENT_GAP, y },
@@ -40,8 +39,8 @@ function findFreePlace({ board, camera, frames }: OpenCanvas, { width, height }:
       { x, y: y + other.height + NODE_PLACEMENT_GAP },
       { x, y: y - NODE_PLACEMENT_GAP - height },
     ]);
-    const free = beside.filter(isFree).sort((a, b) => distance(a) - distance(b));
-    const spot = free.find((one) => contains(view, areaAt(one))) ?? free[0];
+    beside.sort((a, b) => distance(a) - distance(b));
+    const spot = beside.find((one) => contains(view, areaAt(one)) && isFree(one)) ?? beside.find(isFree);
     if (spot) return spot;
     const { x, y, width: across, height: down } = area;
     area = { x: x - across / 2, y: y - down / 2, width: across * 2, height: down * 2 };
@@ -51,15 +50,22 @@ function findFreePlace({ board, camera, frames }: OpenCanvas, { width, height }:
 
 export type ContentUpdate = (update: (now: CanvasContent) => Partial<CanvasContent>) => void;
 
-/** Adds a node whose place nobody chose where it hides nothing, and is seen whole unless the view is to stay. */
+interface FreePlaceOptions {
+  /** What the node is to be near; by default the middle of the view. */
+  near?: Point;
+  /** Whether the view moves so far that the node is seen whole. */
+  isRevealed?: boolean;
+  change?: ContentUpdate;
+}
+
+/** Adds a node whose place nobody chose where it hides nothing. */
 export function addInFreePlace(
   canvas: OpenCanvas,
   made: CanvasNode,
-  isRevealed = true,
-  change: ContentUpdate = canvas.board.edit,
+  { near = canvas.camera.centre(), isRevealed = true, change = canvas.board.edit }: FreePlaceOptions = {},
 ): CanvasNode {
   const { board } = canvas;
-  const node = besideCovered({ ...made, position: findFreePlace(canvas, made) }, board.getState().nodes);
+  const node = besideCovered({ ...made, position: findFreePlace(canvas, made, near) }, board.getState().nodes);
   change(({ nodes }) => ({ nodes: [...nodes, node] }));
   if (isRevealed) revealNodes(canvas, nodeRect(node));
   return node;
