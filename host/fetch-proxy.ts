@@ -162,6 +162,14 @@ function checkId([id]: unknown[]): [string] {
   return [id];
 }
 
+/** As the browser writes an origin. A "*" or "?" in a name would stand for others. */
+const ORIGIN = /^https?:\/\/[^/*?\\@]+$/;
+
+function checkOrigins([origins]: unknown[]): [string[]] {
+  if (!Array.isArray(origins)) throw new Error("invalid_origins");
+  return [origins.filter((origin) => typeof origin === "string" && ORIGIN.test(origin))];
+}
+
 /** Answers on both channels of the proxy. They never fail: the page gets the reason in place of an answer. */
 export function registerFetchProxy(door: Door, requests: FetchRequestRegistry): () => void {
   const proxy = door.with({
@@ -186,9 +194,12 @@ export async function startFetchProxy({ shell, door, windows }: HostContext): Pr
   const requests = createFetchRequestRegistry({ fetch: withoutSilenceLimit(shell.fetch) });
   const forget = windows.onPageLeft(requests.abortOwner);
   const remove = registerFetchProxy(door, requests);
+  // What the page asks itself: many model services, and most of those at home, let in no pages.
+  const removeLetIn = door.handle(FETCH.letIn, checkOrigins, ([origins], sender) => sender.letIn(origins));
   return {
     stop() {
       remove();
+      removeLetIn();
       forget();
       requests.dispose();
     },

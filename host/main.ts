@@ -15,7 +15,6 @@ import { startCloud } from "./cloud/start.ts";
 import { createHostContext, type HostProcess } from "./context.ts";
 import { startFetchProxy } from "./fetch-proxy.ts";
 import { startManagedModels } from "./managed-models/start.ts";
-import { startProviderAnswers } from "./provider-answers.ts";
 import { createRooms } from "./rooms.ts";
 import type { Shell } from "./shell/types.ts";
 import { DESKTOP_SCHEME, registerDesktopAuthDeepLinks } from "./sign-in-links.ts";
@@ -76,7 +75,6 @@ export async function startHost(shell: Shell, system: HostProcess, home = homedi
       }),
     );
     await rooms.open(startFetchProxy(host));
-    await rooms.open(startProviderAnswers(host));
     await rooms.open(startSync(host, { library, projectFiles }));
 
     door.listen(

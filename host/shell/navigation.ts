@@ -1,14 +1,12 @@
 import { setTimeout as pause } from "node:timers/promises";
-import { answersOf, type PausedAnswer, readableBy } from "./answers.ts";
+import { createAnswers, type PausedRequest } from "./answers.ts";
 import type { DevtoolsSession } from "./devtools.ts";
 import { isCancelled, type ShellEvent } from "./event.ts";
 
-interface PausedRequest extends PausedAnswer {
-  requestId: string;
-  request: PausedAnswer["request"] & { url: string; urlFragment?: string };
+interface WatchedRequest extends PausedRequest {
+  request: PausedRequest["request"] & { urlFragment?: string };
   resourceType: string;
   frameId: string;
-  responseErrorReason?: string;
 }
 
 interface NavigatedFrame {
@@ -45,13 +43,15 @@ export function createNavigation({ willNavigate, navigationStart, serve, pattern
     }
   }
 
-  const watched = [...patterns.map((urlPattern) => ({ urlPattern })), { urlPattern: "*", resourceType: "Document" }];
+  const answers = createAnswers(origin, [
+    ...patterns.map((urlPattern) => ({ urlPattern })),
+    { urlPattern: "*", resourceType: "Document" },
+  ]);
 
   return {
     url: () => url,
     /** The page may read what these origins answer, and no other that lets in no pages. */
-    letIn: (session: DevtoolsSession, origins: readonly string[]): Promise<unknown> =>
-      session.send("Fetch.enable", { patterns: [...watched, ...answersOf(origins)] }),
+    letIn: answers.letIn,
     load(session: DevtoolsSession, address: string): Promise<unknown> {
       loading = new URL(address).href;
       return session.send("Page.navigate", { url: loading });
@@ -60,11 +60,9 @@ export function createNavigation({ willNavigate, navigationStart, serve, pattern
       const answer = (method: string, params: Record<string, unknown>) => {
         session.send(method, params).catch(() => {});
       };
-      session.on("Fetch.requestPaused", (paused: PausedRequest) => {
+      session.on("Fetch.requestPaused", (paused: WatchedRequest) => {
+        if (answers.take(session, paused)) return;
         const { requestId, request, resourceType, frameId } = paused;
-        if (paused.responseStatusCode || paused.responseErrorReason) {
-          return answer("Fetch.continueResponse", { requestId, ...readableBy(origin, paused) });
-        }
         if (resourceType === "Document") {
           const address = request.url + (request.urlFragment ?? "");
           // "Aborted" leaves the page standing.
@@ -88,7 +86,7 @@ export function createNavigation({ willNavigate, navigationStart, serve, pattern
         if (url && address !== url && refuses(address)) comeBack(session).catch(() => {});
         else url = address;
       });
-      await session.send("Fetch.enable", { patterns: watched });
+      await answers.watch(session);
     },
   };
 }

@@ -1,24 +1,31 @@
 import type { Channel } from "../../types/ai-config.ts";
 import { useAiConfigStore } from "./ai-config-store.ts";
 
-/**
- * On the desktop the page can read what the user's own providers answer, though many of them let in no pages. `draft` is
- * one that is only being entered: it counts until their list changes.
- */
-export async function letInProviders(draft?: Channel): Promise<void> {
-  const { channels } = useAiConfigStore.getState().config;
-  const addresses = [...channels, ...(draft ? [draft] : [])].map(({ baseUrl }) => URL.parse(baseUrl.trim()));
-  const origins = new Set(addresses.map((address) => address?.origin ?? ""));
+let letIn: Promise<void> = Promise.resolve();
+/** Settles when the page can read what its providers answer: a request that went out earlier would fail. */
+export const providersAreLetIn = (): Promise<void> => letIn;
+
+async function tellHost(addresses: readonly string[]): Promise<void> {
+  const origins = addresses.flatMap((address) => URL.parse(address.trim())?.origin ?? []);
   try {
-    await window.lumavane?.providers?.letIn([...origins]);
+    await window.lumavane?.agent.letIn([...new Set(origins)]);
   } catch (error) {
     console.error("[providers] the shell doesn't let them in:", error);
   }
 }
 
+/**
+ * On the desktop the page can read what the user's own providers answer, though many of them let in no pages. `draft` is
+ * one that is only being entered: it counts until their list changes.
+ */
+export function letInProviders(draft?: Channel): void {
+  const { channels } = useAiConfigStore.getState().config;
+  letIn = tellHost([...channels, ...(draft ? [draft] : [])].map(({ baseUrl }) => baseUrl));
+}
+
 export function followProviders(): () => void {
-  void letInProviders();
+  letInProviders();
   return useAiConfigStore.subscribe(({ config }, before) => {
-    if (config.channels !== before.config.channels) void letInProviders();
+    if (config.channels !== before.config.channels) letInProviders();
   });
 }

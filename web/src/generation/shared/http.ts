@@ -1,4 +1,5 @@
 import axios, { AxiosError, AxiosHeaders, type AxiosRequestConfig, CanceledError, isAxiosError } from "axios";
+import { providersAreLetIn } from "../config/let-in-providers.ts";
 import { assertNoPage } from "./errors.ts";
 import { sendOnce } from "./send-once.ts";
 import { noteKey, withoutKeys } from "./sent-keys.ts";
@@ -29,6 +30,7 @@ const isOrder = ({ method }: AxiosRequestConfig): boolean => method?.toLowerCase
 
 /** Sends one request from the page and answers with the body, whatever it is. */
 export async function sendAny<T = unknown>(request: AxiosRequestConfig): Promise<T> {
+  await providersAreLetIn();
   try {
     return (await axios.request<T>({ ...request, ...(isOrder(request) && { adapter: sendOnce }) })).data;
   } catch (error) {

@@ -1,4 +1,5 @@
 import { AxiosError } from "axios";
+import { providersAreLetIn } from "../config/let-in-providers.ts";
 import { bodyToSendOnce } from "./send-once.ts";
 
 interface StreamRequest {
@@ -24,6 +25,7 @@ const WITHOUT_BODY = [204, 205, 304];
  * must become unreadable.
  */
 export async function openStream(url: string, { headers, body, signal }: StreamRequest): Promise<Response> {
+  await providersAreLetIn();
   const { data, remove } = await bodyToSendOnce(new Blob([body]));
   const request = new XMLHttpRequest();
   const stop = () => request.abort();

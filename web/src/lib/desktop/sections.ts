@@ -5,7 +5,6 @@ import { LIBRARY_ASSETS, PROJECT_ASSETS, WORKSPACE } from "./assets.ts";
 import { CHATGPT } from "./chatgpt.ts";
 import { MANAGED_MODELS } from "./managed-models.ts";
 import { FETCH } from "./network.ts";
-import { PROVIDERS } from "./providers.ts";
 import { SKILLS } from "./skills.ts";
 import { SYNC } from "./sync.ts";
 import { TASKS } from "./tasks.ts";
@@ -21,7 +20,6 @@ export const SECTIONS = {
   skills: SKILLS,
   agentMemory: AGENT_MEMORY,
   tasks: TASKS,
-  providers: PROVIDERS,
   projectAssets: {
     ...PROJECT_ASSETS,
     relocateWorkspace: WORKSPACE.relocateWorkspace,

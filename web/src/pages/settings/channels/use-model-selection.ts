@@ -106,7 +106,7 @@ export function useModelSelection(channel: Channel, existing: readonly string[])
     running.current = controller;
     setFetching(true);
     try {
-      await letInProviders(channel);
+      letInProviders(channel);
       const names = unique(await fetchChannelModels(channel, { signal: controller.signal }));
       if (controller.signal.aborted) return;
       setFetched(names);
