@@ -59,7 +59,8 @@ export function showFarPictures(
       else
         smallCopy(url, { width, height }, EDGE).then(
           (copy) => paint(element, url, copy),
-          () => fresh.delete(id),
+          // An address may have died since the picture was shown last: read anew, it has another.
+          () => fresh.delete(id) && lookLater(),
         );
     }
   };
