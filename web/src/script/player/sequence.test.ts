@@ -20,11 +20,14 @@ class Film extends EventTarget implements FilmElement {
   currentTime = 0;
   duration = 10;
   paused = true;
-  ended = false;
+  get ended() {
+    return this.currentTime >= this.duration;
+  }
   refuses = false;
   tell = (name: string) => void queueMicrotask(() => this.dispatchEvent(new Event(name)));
   async play() {
     if (this.refuses) throw new Error("not allowed");
+    if (this.ended) this.currentTime = 0;
     this.paused = false;
     this.tell("play");
   }
@@ -34,7 +37,8 @@ class Film extends EventTarget implements FilmElement {
   }
   finish() {
     this.paused = true;
-    this.ended = true;
+    this.currentTime = this.duration;
+    this.tell("timeupdate");
     this.tell("pause");
     this.tell("ended");
   }

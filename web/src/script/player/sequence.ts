@@ -83,7 +83,8 @@ export function createSequence(first?: string) {
     }
     if (!film) return;
     if (!state.isPlaying && !film.paused) film.pause();
-    if (!state.isPlaying || !film.paused) return;
+    // One that is over tells so in a moment, and would only begin anew.
+    if (!state.isPlaying || !film.paused || film.ended) return;
     const own = film;
     own.play().catch((error: unknown) => {
       // A film that another one takes the place of hasn't refused.
@@ -122,6 +123,7 @@ export function createSequence(first?: string) {
   };
   const play = () => {
     const state = now();
+    if (film?.ended) film.currentTime = 0;
     if (state.isEnded) goTo(0, { isEnded: false, isPlaying: true });
     else set({ isPlaying: true, ...(!film && state.elapsed >= totalOf(state) && { elapsed: 0 }) });
   };
