@@ -1,3 +1,4 @@
+import { toast } from "sonner";
 import { afterEach, beforeAll, expect, test } from "vitest";
 import { useAssetLibraryStore } from "../../../generation/library/asset-library-store.ts";
 import { registerBuiltinNodeTypes } from "../../../project/model/builtin-node-types.ts";
@@ -151,6 +152,7 @@ test("the first chosen file fills the node and forgets how its old picture was m
   expect([model, images, errorDetails]).toEqual([undefined, undefined, undefined]);
   expect(added).toMatchObject({ title: "b.png", position: { x: 680, y: 840 } });
   expect(others).toEqual([]);
+  expect(toast.getToasts()).toContainEqual(expect.objectContaining({ title: "Some files have an unsupported format" }));
 
   // One that waits for its result goes on waiting.
   const waiting = node("w", "image", { status: "loading" });
@@ -181,7 +183,7 @@ test("files dropped together come in their order, each beside the others, and on
   expect(hidden).toEqual([]);
 });
 
-test("files come to hand, the last one too, but never close the panel that is written in by then", async () => {
+test("files come to hand, a single one with its panel, but never close the panel that is written in by then", async () => {
   open([node("other", "image")]);
   const surface = new OffscreenCanvas(10, 10);
   surface.getContext("2d");
@@ -190,8 +192,15 @@ test("files come to hand, the last one too, but never close the panel that is wr
     await importFilesIntoNode(canvas, Array(count).fill(photo));
     return state().nodes.at(-1)?.id;
   };
-  const last = await add(3);
+  const last = await add(1);
   expect([[...state().selectedNodeIds], state().dialogNodeId]).toEqual([[last], last]);
+  await add(2);
+  expect([[...state().selectedNodeIds], state().dialogNodeId]).toEqual([
+    state()
+      .nodes.slice(-2)
+      .map(({ id }) => id),
+    null,
+  ]);
   selectOnly(canvas.board, ["other"], "other");
   const coming = add(1);
   changeMetadata(canvas.board, "other", { prompt: "a" });
@@ -241,6 +250,9 @@ test("a saved picture is called by what the user wrote, not by what was sent wit
   };
   await saveNodeToLibrary(node("i", "image", metadata));
   expect(useAssetLibraryStore.getState().assets.map(({ title }) => title)).toEqual(["A gull"]);
+  // One that nobody described keeps its name.
+  await saveNodeToLibrary({ ...node("i", "image", { content: metadata.content }), title: "beach.jpg" });
+  expect(useAssetLibraryStore.getState().assets[0]?.title).toBe("beach.jpg");
 });
 
 test("stopping cancels what is open, keeps what is finished", async () => {

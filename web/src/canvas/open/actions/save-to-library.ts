@@ -69,7 +69,7 @@ export async function saveNodeToLibrary(node: CanvasNode): Promise<void> {
   }
   const { addAsset } = useAssetLibraryStore.getState();
   const words = typedPromptOf(node.metadata).replace(MENTION_PATTERN, "").trim();
-  const title = firstCharacters(words, TITLE_LENGTH) || translate(kind.untitled);
+  const title = firstCharacters(words, TITLE_LENGTH) || node.title.trim() || translate(kind.untitled);
   if (!window.lumavane?.libraryAssets) addAsset(entryOf(node, kind, title, content));
   else {
     const blob = kind === TEXT ? new Blob([content], { type: "text/markdown" }) : await nodeMediaBlob(node.metadata);

@@ -11,8 +11,6 @@ import { type MessageKey, translate } from "../../../ui/i18n/runtime.ts";
 import { measureImage } from "../../images/image-work.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 import { addInFreePlace, type ContentUpdate } from "../view/free-place.ts";
-import { nodeRect } from "../view/node-extent.ts";
-import { revealNodes } from "../view/reveal-panel.ts";
 import { assetTarget } from "./asset-target.ts";
 import { awaitArrival, type LateArrival } from "./in-hand.ts";
 import { selectOnly } from "./selection.ts";
@@ -94,9 +92,24 @@ async function makeNode(canvas: OpenCanvas, file: File): Promise<CanvasNode> {
 export const importFailure = (reason: unknown, otherwise: MessageKey): string =>
   translate(isForRoom(reason) ? "canvas.projectPage.noRoom" : otherwise);
 
+/** Adds nodes one by one: the first on the point, if there is one, and each further one in the free place beside. */
+function addInTurn(canvas: OpenCanvas, { change, isAwaited }: Upload, at: Point | undefined) {
+  let first: CanvasNode | undefined;
+  const addOn = ({ x, y }: Point, made: CanvasNode): CanvasNode => {
+    const node = { ...made, position: { x: x - made.width / 2, y: y - made.height / 2 } };
+    change(({ nodes }) => ({ nodes: [...nodes, node] }));
+    return node;
+  };
+  return (made: CanvasNode): CanvasNode => {
+    if (first) return addInFreePlace(canvas, made, { near: nodeCentre(first), isRevealed: false, change });
+    first = at ? addOn(at, made) : addInFreePlace(canvas, made, { isRevealed: isAwaited(), change });
+    return first;
+  };
+}
+
 /**
- * Imports several files, which are added in their order: the first on the point, if there is one, and each further one
- * in the free place beside. One that can't be read is passed over. The last is selected.
+ * Imports files in their order, whichever is read first; one that can't be read is passed over. They come to hand
+ * together, a single one with its panel.
  */
 export async function importFilesAt(
   canvas: OpenCanvas,
@@ -105,19 +118,7 @@ export async function importFilesAt(
 ): Promise<PromiseSettledResult<CanvasNode>[]> {
   const { board } = canvas;
   const arrival = awaitUpload(canvas);
-  const { change } = arrival;
-  const addOn = ({ x, y }: Point, made: CanvasNode): CanvasNode => {
-    const node = { ...made, position: { x: x - made.width / 2, y: y - made.height / 2 } };
-    change(({ nodes }) => ({ nodes: [...nodes, node] }));
-    return node;
-  };
-  let first: CanvasNode | undefined;
-  const add = (made: CanvasNode): CanvasNode => {
-    const near = first && nodeCentre(first);
-    const node = at && !first ? addOn(at, made) : addInFreePlace(canvas, made, { near, isRevealed: false, change });
-    first ??= node;
-    return node;
-  };
+  const add = addInTurn(canvas, arrival, at);
   const results: Promise<PromiseSettledResult<CanvasNode>>[] = [];
   const waiting = files.entries();
   const work = async () => {
@@ -131,10 +132,15 @@ export async function importFilesAt(
   };
   await Promise.all(Array.from({ length: FILES_AT_ONCE }, work));
   const settled = await Promise.all(results);
-  const last = settled.findLast((result) => result.status === "fulfilled")?.value;
-  if (last && board.node(last.id) && arrival.isAwaited()) {
-    revealNodes(canvas, nodeRect(last));
-    selectOnly(board, [last.id], last.type === "audio" ? null : last.id);
+  const added = settled.flatMap((result) => (result.status === "fulfilled" ? (board.node(result.value.id) ?? []) : []));
+  const [one, ...others] = added;
+  if (one && arrival.isAwaited()) {
+    const hasPanel = others.length === 0 && one.type !== "audio";
+    selectOnly(
+      board,
+      added.map(({ id }) => id),
+      hasPanel ? one.id : null,
+    );
     arrival.taken();
   }
   return settled;
