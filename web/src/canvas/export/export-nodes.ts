@@ -1,3 +1,4 @@
+import { withExtension } from "../../lib/assets/names.ts";
 import type { ProjectAssetRecord } from "../../lib/assets/records.ts";
 import { getImageBlob } from "../../project/media/image-store.ts";
 import { getMediaBlob } from "../../project/media/media-store.ts";
@@ -51,10 +52,11 @@ async function* members(nodes: readonly CanvasNode[]): AsyncGenerator<ZipMember>
   const taken = new Set<string>();
   for (const node of nodes) {
     const { data, extension } = await fileOf(node);
-    const base = sanitizeFileName(node.title || node.type) || translate("canvas.export.item");
-    let name = `${base}.${extension}`;
+    const title = sanitizeFileName(node.title.trim() || node.type) || translate("canvas.export.item");
+    const plainName = withExtension(title, extension);
+    let name = plainName;
     // Where the archive is unpacked, upper and lower case may be the same.
-    for (let i = 1; taken.has(name.toLowerCase()); i += 1) name = `${base}-${i}.${extension}`;
+    for (let i = 1; taken.has(name.toLowerCase()); i += 1) name = plainName.replace(/(?=\.\w+$)/, `-${i}`);
     taken.add(name.toLowerCase());
     yield { name, data };
   }

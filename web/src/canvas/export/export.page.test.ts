@@ -91,8 +91,10 @@ test("nodes go out as the files that they are, under names that no system refuse
   const group = node("group", "All", {});
   await exportNodesZip([
     node("image", "Shot", { storageKey: "image:shot" }),
-    node("image", "shot", { content: "data:image/png;base64,dHdv" }),
-    node("text", "a/b", { content: "", prompt: "three" }),
+    node("image", "shot.png", { content: "data:image/png;base64,dHdv" }),
+    node("image", "Beach.JPEG", { content: "data:image/jpeg;base64,dHdv" }),
+    node("text", "a/b\nc", { content: "", prompt: "three" }),
+    node("text", "con", { content: "five" }),
     node("3d", "Cube", { content: "blob:x", model3d: { storageKey: "glb:cube" } }),
     group,
   ]);
@@ -101,7 +103,9 @@ test("nodes go out as the files that they are, under names that no system refuse
     members: [
       ["Shot.png", "one"],
       ["shot-1.png", "two"],
-      ["a_b.txt", "three"],
+      ["Beach.JPEG", "two"],
+      ["a_b_c.txt", "three"],
+      ["_con.txt", "five"],
       ["Cube.glb", "four"],
       ["All.json", JSON.stringify(group, null, 2)],
     ],

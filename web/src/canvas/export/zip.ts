@@ -7,8 +7,9 @@ export interface ZipMember {
   data: Blob | Uint8Array | string;
 }
 
-/** Characters that some system refuses in a file's name. */
-export const sanitizeFileName = (text: string): string => text.replace(/[\\/:*?"<>|]/g, "_");
+/** Without what some system refuses in a file's name: characters, and the names of Windows's own devices. */
+export const sanitizeFileName = (text: string): string =>
+  text.replace(/[\\/:*?"<>|\p{Cc}]/gu, "_").replace(/^(?:con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i, "_$&");
 
 const EXTENSIONS = [
   ["png", "png"],

@@ -31,6 +31,16 @@ test.each([
   expect(context.referenceImages.map(({ dataUrl }) => dataUrl)).toEqual(names.map((name) => `data:${name}`));
 });
 
+test("a picture of the library that is gone is told of by its name, without another extension", () => {
+  const gone = (title: string, mimeType: string) =>
+    composeReferenceContext("node", canvas.nodes, [], "@[asset:cat]", {
+      resolveAsset: () => ({ kind: "image", title, dataUrl: "", mimeType }),
+    });
+  expect(() => gone("Cat.png", "image/png")).toThrow(/：Cat\.png$/);
+  expect(() => gone("Cat.jpeg", "image/jpeg")).toThrow(/：Cat\.jpeg$/);
+  expect(() => gone("Cat", "")).toThrow(/：Cat\.png$/);
+});
+
 test.each([
   ["audio", "sound", "文本2！ 文本1", "Good day！ Hello"],
   ["audio", "config", "@[node:b]！ @[node:a]", "Good day！ Hello"],

@@ -1,4 +1,5 @@
 import type { LibraryAssetResolver } from "../../generation/library/use-library-references.ts";
+import { extForMimeType, withExtension } from "../../lib/assets/names.ts";
 import { splitAtLabels } from "../../project/graph/mention-text.ts";
 import { MENTION_PATTERN } from "../../project/graph/mention-tokens.ts";
 import { directReferenceNodes, referenceLabel } from "../../project/graph/references.ts";
@@ -26,11 +27,12 @@ function assetInput(assetId: string, resolveAsset: LibraryAssetResolver): Refere
   if (!asset) throw missingReference(assetId);
   const { title, storageKey, assetRef, mimeType } = asset;
   const nodeId = `asset:${assetId}`;
+  const nameOf = (extension: string) => withExtension(title, extForMimeType(mimeType, extension));
   if (asset.kind === "image") {
-    const file = { id: nodeId, name: `${title}.png`, type: mimeType || "image/png", storageKey, assetRef };
+    const file = { id: nodeId, name: nameOf("png"), type: mimeType || "image/png", storageKey, assetRef };
     return { nodeId, title, type: "image", images: [{ ...file, dataUrl: asset.dataUrl }] };
   }
-  const file = { id: nodeId, name: `${title}.mp4`, type: mimeType || "video/mp4", storageKey, assetRef };
+  const file = { id: nodeId, name: nameOf("mp4"), type: mimeType || "video/mp4", storageKey, assetRef };
   return { nodeId, title, type: "video", video: { ...file, url: asset.url } };
 }
 

@@ -1,3 +1,4 @@
+import { extForMimeType, withExtension } from "../../lib/assets/names.ts";
 import {
   groupReferenceMembers,
   type ReferenceOptions,
@@ -22,18 +23,19 @@ type Medium = Pick<ReferenceImage, "storageKey" | "assetRef"> & { content?: stri
 
 const imageOf = (id: string, name: string, medium: Medium): ReferenceImage => ({
   id,
-  name: `${name}.png`,
+  name: withExtension(name, extForMimeType(medium.mimeType ?? "", "png")),
   type: medium.mimeType || "image/png",
   dataUrl: medium.content ?? "",
   storageKey: medium.storageKey,
   assetRef: medium.assetRef,
 });
 
-const MEDIA = { video: [".mp4", "video/mp4"], audio: [".mp3", "audio/mpeg"] } as const;
+const MEDIA = { video: ["mp4", "video/mp4"], audio: ["mp3", "audio/mpeg"] } as const;
 function mediumOf(kind: keyof typeof MEDIA, { id, title, metadata }: CanvasNode, url: string): ReferenceMedia {
   const { mimeType, storageKey, assetRef } = metadata;
   const [extension, type] = MEDIA[kind];
-  return { id, name: `${title || id}${extension}`, type: mimeType || type, url, storageKey, assetRef };
+  const name = withExtension(title || id, extForMimeType(mimeType ?? "", extension));
+  return { id, name, type: mimeType || type, url, storageKey, assetRef };
 }
 
 function inputOf(

@@ -1,4 +1,4 @@
-import { extForMimeType } from "../../lib/assets/names.ts";
+import { extForMimeType, withExtension } from "../../lib/assets/names.ts";
 import type { AssetReply, LibraryAssetRecord, LibraryAssetWriteInput } from "../../lib/assets/records.ts";
 import { getImageBlob } from "../../project/media/image-store.ts";
 import { libraryFileRef } from "../../project/media/library-files.ts";
@@ -44,7 +44,7 @@ export async function saveToLibraryAsset(blob: Blob, options: SaveToLibraryOptio
   const { record } = await unwrap(
     bridge.write({
       ...(given as SaveToLibraryOptions),
-      name: blob instanceof File ? blob.name : `${options.title || "asset"}.${extForMimeType(mimeType)}`,
+      name: blob instanceof File ? blob.name : withExtension(options.title || "asset", extForMimeType(mimeType)),
       mimeType,
       bytes,
     }),

@@ -86,7 +86,15 @@ export function classifyLibraryAsset(name: string, mimeType: string): LibraryAss
 }
 
 /** The extension for a downloaded file. */
-export const extForMimeType = (mimeType: string): string => EXTENSIONS_BY_MIME[plainMime(mimeType)] ?? "bin";
+export const extForMimeType = (mimeType: string, otherwise = "bin"): string =>
+  EXTENSIONS_BY_MIME[plainMime(mimeType)] ?? otherwise;
+
+/** What a file of that title is called. Many a title is a file's name already. */
+export function withExtension(title: string, extension: string): string {
+  const own = lastPart(title);
+  const isNamed = title.includes(".") && (own === extension || (own === "jpeg" && extension === "jpg"));
+  return isNamed ? title : `${title}.${extension}`;
+}
 
 /** The type of a file that is only known by its name. */
 export function mimeTypeForName(name: string): string {
