@@ -1,7 +1,11 @@
 import { useRef } from "./jsx-runtime.ts";
 import type { NodeContext, NodeToolbarItem } from "./types.ts";
 
-export const contentOf = ({ node }: NodeContext): string => node.metadata.content ?? "";
+/** Whoever else writes into the node may have written anything. */
+export function contentOf({ node }: NodeContext): string {
+  const { content } = node.metadata;
+  return typeof content === "string" ? content : "";
+}
 
 /** The texts that flow into a node, one below the other. */
 export const upstreamText = (ctx: NodeContext): string =>

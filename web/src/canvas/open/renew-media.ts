@@ -1,5 +1,6 @@
 import { uploadImage } from "../../project/media/image-store.ts";
 import { resolveCanvasAssetUrl } from "../../project/media/project-assets.ts";
+import { knownNode } from "../../project/model/node-fields.ts";
 import { buildImageMetadata } from "../../project/model/node-metadata.ts";
 import { isBuiltinNodeType } from "../../project/model/node-types.ts";
 import type { CanvasNode, ImageItem, NodeMetadata } from "../../types/canvas.ts";
@@ -18,15 +19,17 @@ const renewItem = async (item: ImageItem): Promise<ImageItem> => {
 
 const OWN_MEDIA = ["image", "video", "audio", "file"];
 
-async function renewMetadata({ type, metadata }: CanvasNode): Promise<NodeMetadata> {
+async function renewMetadata(node: CanvasNode): Promise<NodeMetadata> {
+  const { type, metadata } = node;
   if (type === "3d") {
     const model3d = (metadata.model3d ?? {}) as Kept;
     const content = await renewed(model3d);
     return content ? { ...metadata, content, model3d: { ...model3d, content } } : metadata;
   }
   // Other types keep texts where these keep an address, unless something of theirs was stored.
-  if (!OWN_MEDIA.includes(type) && !metadata.assetRef && !metadata.storageKey) return metadata;
-  const content = metadata.content || metadata.assetRef || metadata.storageKey ? await renewed(metadata) : undefined;
+  const { metadata: kept } = knownNode(node);
+  if (!OWN_MEDIA.includes(type) && !kept.assetRef && !kept.storageKey) return metadata;
+  const content = kept.content || kept.assetRef || kept.storageKey ? await renewed(kept) : undefined;
   const images = metadata.images && (await Promise.all(metadata.images.map(renewItem)));
   return {
     ...metadata,
