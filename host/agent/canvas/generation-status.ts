@@ -72,10 +72,13 @@ const OUTCOMES = { idle: undefined, loading: "running", success: "succeeded", er
 
 function statusOfNode({ id, metadata }: AgentCanvasNode): GenerationStatusEntry[] {
   const { status, isSubmitting, images = [], texts = [], errorDetails } = metadata;
-  const isRunning = isSubmitting || [...images, ...texts].some((part) => part.status === "loading");
+  const parts = [...images, ...texts];
+  const isRunning = isSubmitting || parts.some((part) => part.status === "loading");
   const outcome = isRunning ? "running" : status && OUTCOMES[status];
   if (!outcome) return [];
-  const error = outcome === "failed" && errorDetails;
+  // The node itself only says that all of them failed.
+  const reasons = new Set([errorDetails, ...parts.map((part) => part.errorDetails)].filter(Boolean));
+  const error = outcome === "failed" && [...reasons].join("；");
   return [
     {
       nodeId: id,
