@@ -63,12 +63,12 @@ export function modelConfig(raw: unknown): AgentModelConfig {
 
 export function parsePromptInput(raw: unknown): AgentPromptInput | undefined {
   if (isText(raw)) return raw;
-  const { text, images, files, fileHandles, workspacePath } = fieldsOf(raw) ?? {};
+  const { text, images, files, fileHandles, workspacePath, projectId } = fieldsOf(raw) ?? {};
   if (!isText(text)) return undefined;
   if (!isOptional(images, (list) => isListOf(list, isImage))) return undefined;
   if (!isOptional(files, (list) => isListOf(list, isProjectFile))) return undefined;
   if (!isOptional(fileHandles, (list) => isListOf(list, isText))) return undefined;
-  if (!isOptional(workspacePath, isText)) return undefined;
+  if (!isOptional(workspacePath, isText) || !isOptional(projectId, isText)) return undefined;
   const input = {
     text,
     images: ((images ?? []) as PromptImage[]).map(({ data, mimeType }) => ({ type: "image" as const, data, mimeType })),
@@ -80,6 +80,7 @@ export function parsePromptInput(raw: unknown): AgentPromptInput | undefined {
     ...(input.images.length > 0 ? { images: input.images } : {}),
     ...(input.files.length > 0 ? { files: input.files } : {}),
     ...(isFilledText(workspacePath) ? { workspacePath } : {}),
+    ...(isFilledText(projectId) ? { projectId } : {}),
     ...(input.fileHandles.length > 0 ? { fileHandles: [...input.fileHandles] } : {}),
   };
 }

@@ -140,17 +140,18 @@ test("the files of a prompt stand right before its message, also when it had to 
     mimeType: "image/png",
     size: 3,
   };
+  // Its canvas has come to another project since.
+  const moved = { projectId: "studio", workspacePath: "/moved" };
   await registry.prepare(sessionId);
   const first = registry.prompt(sessionId, "First");
   await expect.poll(() => model.requests.length).toBe(1);
-  await Promise.all([first, registry.prompt(sessionId, { text: "Second", files: [file], workspacePath: "/moved" })]);
+  await Promise.all([first, registry.prompt(sessionId, { text: "Second", files: [file], ...moved })]);
   const { entries } = await registry.openSession(sessionId);
   const place = entries.findIndex(({ text }) => text?.startsWith("Second"));
   expect(entries[place - 1]?.raw).toMatchObject({
     customType: "lumavane.attachments",
-    data: { projectId: "film", files: [file] },
+    data: { projectId: "studio", files: [file] },
   });
-  // This conversation works in another folder than the one where the file lies.
   expect(entries[place]?.text).toContain("\n- /moved/files/a.png (image, ");
   await registry.dispose();
   await model.close();

@@ -107,7 +107,7 @@ export function createTurns(options: TurnOptions) {
         const accept = Promise.withResolvers<void>();
         accepted.set(item, accept.promise);
         await before;
-        const { text, images, files } = partsOf(input);
+        const { text, images, files, projectId = item.state.scope.projectId } = partsOf(input);
         // Stopped while it was on its way: it gets a run of its own, which ends before the model is asked.
         if (stopped.aborted) await session.waitForIdle();
         const { state } = session.agent;
@@ -120,7 +120,6 @@ export function createTurns(options: TurnOptions) {
           }
           if (event.type !== "message_start" || event.message.role !== "user" || !files?.length) return;
           if (messageText(event.message.content) !== text) return;
-          const { projectId } = item.state.scope;
           session.sessionManager.appendCustomEntry(ATTACHMENTS_ENTRY, { projectId, files: files.splice(0) });
         });
         try {
@@ -252,6 +251,6 @@ const isSameModel = (a: AgentModel, b: AgentModel | undefined): boolean =>
   a.provider === b?.provider && a.id === b.id && a.input.join() === b.input.join();
 
 const partsOf = (input: AgentPromptInput) => {
-  const { text, images, files } = typeof input === "string" ? { text: input } : input;
-  return { text, images, files: files && [...files] };
+  const { files, ...parts } = typeof input === "string" ? { text: input } : input;
+  return { ...parts, files: files && [...files] };
 };

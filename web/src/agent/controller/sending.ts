@@ -3,6 +3,7 @@ import type { AgentPromptInput, Outcome } from "../../lib/desktop/agent.ts";
 import type { AgentBridge } from "../../lib/desktop/types.ts";
 import { messageOf } from "../../lib/message-of.ts";
 import { normalizeSkillCommand } from "../../lib/skills/commands.ts";
+import { recordedWorkspace } from "../../project/media/project-folders.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { tellSkillSources } from "../skills/skills-store.ts";
@@ -91,7 +92,8 @@ export function createSending(options: SendingOptions) {
     await Promise.all([tellSkillSources(), options.pushModel()]);
     if (!BARE_COMMAND.test(text)) void options.nameCanvas(canvasId, text, attachments[0]?.name);
     const target = sessionId ?? (await options.createSession(canvasId, text.slice(0, 60)));
-    const files = await options.sendFiles(attachments, { ...canvasPlace(canvasId), canvasId });
+    const place = canvasPlace(canvasId);
+    const files = await options.sendFiles(attachments, { ...place, canvasId });
     if (preparation.stopped) return false;
     await options.placeFiles?.(canvasId, files.stored);
     await options.tellCanvas?.(canvasId);
@@ -105,9 +107,10 @@ export function createSending(options: SendingOptions) {
       }));
     }
     const { images, files: stored } = files;
-    const { workspacePath } = canvasPlace(canvasId);
+    const { projectId } = place;
+    const workspacePath = recordedWorkspace(projectId);
     const input = { text: withMentionedNodes(prompt, mentions), images, files: stored };
-    deliver(target, canvasId, { ...input, ...(stored?.length && workspacePath && { workspacePath }) }, giveBack);
+    deliver(target, canvasId, { ...input, ...(stored?.length && { projectId, workspacePath }) }, giveBack);
     return true;
   }
 

@@ -87,8 +87,9 @@ export type AgentPromptInput =
       /** Base64 without the prefix of a data address. */
       images?: { type: "image"; data: string; mimeType: string }[];
       files?: AgentProjectFile[];
-      /** Where the files lie. A conversation works on in the folder in which it was begun. */
+      /** Where the files lie. A conversation works on in the folder in which it was begun, and its canvas may move. */
       workspacePath?: string;
+      projectId?: string;
       fileHandles?: string[];
     };
 
