@@ -50,7 +50,16 @@ test("models are found by name or provider, and one becomes the default without 
   await expect.element(page.getByText("flux-9 is now the default Image model")).toBeVisible();
   expect(useAiConfigStore.getState().config.imageModel).toBe("b::flux-9");
   await rows.getByRole("button", { name: "other" }).click();
-  await expect.element(page.getByRole("button", { name: "other（Away）" })).toHaveAttribute("data-state", "closed");
+  const chosen = page.getByRole("button", { name: "other（Away）" });
+  await expect.element(chosen).toHaveAttribute("data-state", "closed");
+
+  await chosen.click();
+  await userEvent.keyboard("away{Enter}");
+  await expect.element(rows).toBeVisible();
+  await userEvent.keyboard("{Control>}a{/Control}flux{Enter}");
+  const found = page.getByRole("button", { name: "flux-9（Away）" });
+  await expect.element(found).toHaveFocus();
+  await expect.element(found).toHaveAttribute("data-state", "closed");
 });
 
 test("one picker is open at a time, and one without any model leads to the providers", async () => {

@@ -151,8 +151,10 @@ function PickerList({
     onChange(chosen);
     onClose();
   };
-  const takeEnter = ({ nativeEvent }: KeyboardEvent) => {
-    if (!wanted || !isSubmitEnter(nativeEvent)) return;
+  const takeEnter = (event: KeyboardEvent) => {
+    if (!wanted || !isSubmitEnter(event.nativeEvent)) return;
+    // The button has the focus by then, and would open the list again.
+    event.preventDefault();
     const free = extras.filter(({ disabled }) => !disabled).map((option) => option.value);
     const [found, another] = [...free, ...[...groups.values()].flat()];
     if (found && !another) choose(found);
