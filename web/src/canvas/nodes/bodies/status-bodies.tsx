@@ -36,14 +36,14 @@ export function GeneratingOverlay({ node }: { node: CanvasNode }) {
   );
 }
 
-/** Below this height, as sounds have it, a message one above the other with sign and button has a single line. */
-const LOW_NODE = 180;
+/** Sounds have such nodes: a message between its sign and its button, one above the other, has a single line there. */
+const isLow = ({ width, height }: CanvasNode) => height < 180 && width > 2 * height;
 
 export function FailedOverlay({ node }: { node: CanvasNode }) {
   const { t } = useTranslation();
   const { task, errorDetails } = getNodeRemoteTask(node);
   return (
-    <Face className={node.height < LOW_NODE ? "flex-row text-left" : undefined}>
+    <Face className={isLow(node) ? "flex-row text-left" : undefined}>
       <CircleAlert className="size-6 shrink-0 text-danger" strokeWidth={1.75} aria-hidden />
       <ErrorText>{remoteTaskErrorText(task, errorDetails, t)}</ErrorText>
       <RetryButton node={node} />
