@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { writeText } from "../../canvas/open/actions/change-node.ts";
 import { canvasHost } from "../../canvas/open/canvas-host.ts";
+import { openSession } from "../../canvas/open/canvas-session.ts";
 import { useRemoteTaskStore } from "../../generation/tasks/task-store.ts";
 import type { AgentCanvasChange } from "../../lib/desktop/agent-canvas.ts";
 import { createCanvasNode } from "../../project/model/node-factory.ts";
@@ -81,6 +83,32 @@ test("an operation is answered by its session, after the host knows what it chan
     ],
     ["unknown", "r", [{ opType: "add_node", status: "skipped", reason: "无法定位会话画布" }]],
   ]);
+});
+
+test("the agent writes where the user is writing only what it has read there", async () => {
+  const bridge = createCanvasBridge(agent.bridge);
+  useAgentSessionsStore.getState().upsert(sessionOf("s", canvasId));
+  canvasHost(canvasId).setNodes(() => [node("n")]);
+  const session = openSession(canvasHost(canvasId).projectId(), canvasId);
+  const box = document.body.appendChild(document.createElement("textarea"));
+  box.focus();
+  const type = (text: string) => session && writeText(session.canvas.board, "n", text);
+  const rewrite = async () => {
+    const ops = [{ type: "update_node", id: "n", metadata: { content: "better" } }];
+    await bridge.route({ sessionId: "s", kind: "ops", payload: { type: "ops", ops, requestId: "r" } });
+    const [, , receipts] = agent.argumentsOf("sendOpsReceipts").at(-1) ?? [];
+    return (receipts as { status: string }[]).map(({ status }) => status);
+  };
+  const read = () => agent.tell("s", { type: "tool_execution_end", toolName: "canvas_get_state" });
+  await bridge.tellCanvas(canvasId);
+  type("mine");
+  // What it reads now was told before.
+  read();
+  expect(await rewrite()).toEqual(["skipped"]);
+  read();
+  expect(await rewrite()).toEqual(["applied"]);
+  session?.close();
+  box.remove();
 });
 
 test("the files of a prompt come onto its canvas, once however often it is sent", async () => {
