@@ -13,16 +13,18 @@ afterAll(() => {
   vi.unstubAllGlobals();
 });
 
-async function startFilms(models: Record<string, string>, refused = "", recovers = false) {
+async function startFilms(models: Record<string, string>, answers: TestCanvas["answers"] = [], recovers = false) {
   const canvas = new TestCanvas();
   canvas.recovers = recovers;
-  const channels = canvas.config.channels.map((one) => (one.id === "s" ? { ...one, apiKey: "" } : one));
+  const channels = canvas.config.channels.flatMap((one) =>
+    one.id === "s" ? [one, { ...one, id: "keyless", apiKey: "" }] : one,
+  );
   canvas.config = { ...canvas.config, channels };
   canvas.add("group", "group");
   for (const [id, model] of Object.entries(models)) {
     canvas.add(id, "video", { groupId: "group", prompt: id, model, status: id === "done" ? "success" : "idle" });
   }
-  if (refused) canvas.answers = [new Error(refused)];
+  canvas.answers = answers;
   const starting = canvas.startFilms("group");
   await vi.advanceTimersByTimeAsync(10_000);
   await starting;
@@ -31,20 +33,30 @@ async function startFilms(models: Record<string, string>, refused = "", recovers
 
 test("only the films that are being made count as started, and one that waits at its service is only fetched", async () => {
   const fal = "f::fal-ai/veo3.1";
-  const canvas = await startFilms({ refused: fal, made: fal, keyless: "s::film-script", done: fal }, "no credit");
+  const canvas = await startFilms({ refused: fal, made: fal, keyless: "keyless::film-script", done: fal }, [
+    new Error("no credit"),
+  ]);
   expect([canvas.tasks.length, canvas.settingsOpened]).toEqual([2, 1]);
   expect(canvas.notices).toEqual([
     expect.stringContaining("no credit"),
     "Started 1 video generations, skipped 1 with finished clips",
   ]);
 
-  const waiting = await startFilms({ made: fal }, "", true);
+  const waiting = await startFilms({ made: fal }, [], true);
   expect([waiting.tasks.length, waiting.notices]).toEqual([
     0,
     ["Started 1 video generations, skipped 0 with finished clips"],
   ]);
-  const none = await startFilms({ keyless: "s::film-script" });
+  const none = await startFilms({ keyless: "keyless::film-script" });
   expect(none.notices).toEqual([]);
+
+  // The page itself waits for these.
+  const isMade = new Promise<string>(() => {});
+  const awaited = await startFilms({ refused: "s::film-script", made: "s::film-script" }, [new Error("busy"), isMade]);
+  expect(awaited.notices).toEqual([
+    expect.stringContaining("busy"),
+    "Started 1 video generations, skipped 0 with finished clips",
+  ]);
 });
 
 test("films whose turn comes later are made once, though they are asked for again meanwhile", async () => {

@@ -8,6 +8,8 @@ import { type GenerationServices, generationServices } from "./services.ts";
 
 /** Services take a few films at a time more kindly than all at once. */
 const PAUSE_MS = 800;
+/** A film takes minutes; a service that refuses it says so within moments. */
+const REFUSAL_MS = 4_000;
 
 export interface GroupBatch {
   /** The films that would be made now. */
@@ -44,8 +46,8 @@ function makeFilm(host: CanvasHost, { id, metadata }: CanvasNode, services: Gene
     let filmId = "";
     const onStarted = ({ nodeId, taskIds }: StartedRun) => {
       filmId = nodeId;
-      // The page itself waits for this one, which may take minutes.
-      if (taskIds.length === 0) resolve(true);
+      // The page itself waits for this one until it is there.
+      if (taskIds.length === 0) setTimeout(() => resolve(true), REFUSAL_MS);
     };
     const isMade = () => filmId !== "" && findNode(host, filmId)?.metadata.status !== "error";
     void generateFromNode(host, id, "video", promptToSendAgain(metadata), { services, onStarted }).then(() =>
