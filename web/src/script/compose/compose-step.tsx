@@ -66,7 +66,7 @@ function Strip({ works, sequence, active, onGenerateAll }: StripProps) {
   );
   const pending = script.template?.storyboardFirst ? pendingFrames(works).length : 0;
   return (
-    <section className="grid gap-2">
+    <section className="grid grid-cols-1 gap-2">
       <div className="flex flex-wrap items-center gap-x-3 gap-y-2">
         <div className="min-w-0 flex-1 basis-60">
           <h2 className="font-medium text-[13px]">{t("canvas.scriptCompose.frameStrip")}</h2>

@@ -191,7 +191,7 @@ export function PromptCard({ shot, onStep }: PromptEditorProps) {
     setAsking(false);
   };
   return (
-    <section className="grid content-start gap-3 rounded-2xl border border-border bg-card p-4">
+    <section className="grid grid-cols-1 content-start gap-3 rounded-2xl border border-border bg-card p-4">
       <div className="grid gap-0.5">
         <div className="flex items-center justify-between gap-3">
           <h2 className="font-semibold">{t("canvas.scriptCompose.cardTitle")}</h2>

@@ -96,7 +96,7 @@ export function ShotStage({ work, hasFrames, sequence, actions, tools }: ShotSta
       ref={layer}
       tabIndex={-1}
       {...(isFull && { role: "dialog", "aria-modal": true, "aria-label": t("canvas.scriptCompose.fullscreen") })}
-      className={cn("outline-none", isFull ? "dark fixed inset-0 bg-black text-foreground" : "grid gap-3")}
+      className={cn("outline-none", isFull ? "dark fixed inset-0 bg-black text-foreground" : "grid grid-cols-1 gap-3")}
       style={isFull ? { zIndex: Z_LAYERS.dialog, cursor: isActive ? undefined : "none" } : undefined}
     >
       {!isFull && (
