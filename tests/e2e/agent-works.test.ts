@@ -1,6 +1,7 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { beforeEach, expect, onTestFinished, test } from "vitest";
+import { NODE_FIELDS } from "../../web/src/project/model/node-fields.ts";
 import type { RemoteMediaTask } from "../../web/src/types/remote-task.ts";
 import type { ScriptRecord } from "../../web/src/types/script.ts";
 import type { FormPart } from "../stand-ins/contract.ts";
@@ -217,6 +218,10 @@ test("what may still come from a service is neither deleted nor paid once more",
   await page.getByText("timed out", { exact: false }).first().waitFor({ timeout: 60_000 });
   const paid = () => asked("mine").filter(({ method }) => method === "POST").length;
   const before = paid();
+  await work(
+    ops({ type: "update_node", id: film, metadata: { remoteTask: null, status: "idle", errorDetails: null } }),
+  );
+  await page.locator(`[data-node-id="${film}"]`).getByText("timed out", { exact: false }).waitFor();
   const remove = call("canvas_delete_nodes", { ids: ["a", "b", film] });
   const [kept, refused] = await work(remove, call("canvas_run_generation", { nodeId: film, force: true }));
   await goTo("#/");
@@ -225,6 +230,57 @@ test("what may still come from a service is neither deleted nor paid once more",
   expect(refused).toContain("上一个远端任务为 timed_out");
   expect(await nodes()).toHaveLength(3);
   expect(paid()).toBe(before);
+});
+
+const FILE = { backend: "project-file", projectId: "p", assetId: "a", relativePath: "a.png", revision: 1 };
+/** What models have written into fields that hold something else. */
+const ODD = [
+  ...[null, "", "x", "asset-1", "loading", "error", 0, -1, 2.5, 1e308, true, false, [], [null], ["x"], {}],
+  ...[
+    { id: "1" },
+    [{ id: "1" }],
+    [{ id: "1", content: 5, errorDetails: {} }],
+    [{ id: "1", status: "?", content: "x" }],
+  ],
+  ...[FILE, { ...FILE, projectId: 5 }, { assetRef: "x" }, { assetRef: FILE, views: 5 }, { text: "x", sent: "y" }],
+  ...[{ id: "t", status: "pending" }, { output: { status: "generating", shots: 5 } }, { models: null }],
+];
+
+test("whatever a model writes into nodes, each can be worked on, here and after a restart", async () => {
+  const types = ["image", "text", "video", "audio", "file", "script", "3d"];
+  await work(
+    ops(
+      ...types.map((type, index) => ({ ...add(type, type), position: { x: index * 600, y: 0 } })),
+      ...types.slice(1).map((fromNodeId) => ({ type: "connect_nodes", fromNodeId, toNodeId: "image" })),
+      { type: "set_viewport", viewport: { x: 80, y: 200, k: 0.2 } },
+    ),
+  );
+  let seed = 26;
+  const pick = <T>(list: readonly T[]) => {
+    seed = (seed * 48_271) % 2_147_483_647;
+    return list[seed % list.length] as T;
+  };
+  const clickAll = async () => {
+    for (const type of types) {
+      await page.locator(`[data-node-id="${type}"] .node-box`).click({ position: { x: 20, y: 8 } });
+      await page.locator(`[data-node-id="${type}"] [data-highlighted]`).waitFor();
+      await page.keyboard.press("Escape");
+    }
+  };
+  for (const place of [canvas, canvas, "#/projects"]) {
+    await goTo(place);
+    const odd = Object.keys(NODE_FIELDS).map((field) => ({ [field]: pick(ODD) }));
+    await work(ops(...odd.map((metadata) => ({ type: "update_node", id: pick(types), metadata }))));
+    await goTo("#/projects");
+    await button("New project").first().waitFor();
+    await goTo(canvas);
+    await clickAll();
+  }
+  expect((await nodes()).map(({ id }) => id)).toEqual(types);
+  await restart();
+  await button("New project").first().waitFor();
+  await goTo(canvas);
+  await clickAll();
 });
 
 /** Drops a picture on the canvas that no encoder makes much smaller. */

@@ -87,6 +87,9 @@ test("nodes are moved, written and created as said, or refused before anything i
   expect(await sent("canvas_create_node", { nodeType: "config" })).toBe(
     "Agent 不支持创建 Config 节点；请使用对应的语义生成工具",
   );
+  agent.answerWith(() => ({ nodeIds: ["a"], reason: "no notes" }));
+  expect(await call("canvas_create_node", { nodeType: "sticky-note:note" })).toBe("已创建 text 节点。no notes");
+  agent.asked.splice(0);
   const ops = [
     { type: "add_node", nodeType: "text" },
     { type: "run_generation", nodeId: "c" },

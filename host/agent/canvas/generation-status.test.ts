@@ -60,11 +60,17 @@ test("every node that was asked for is answered for, by its task, by what it sho
     node("own", "image", { status: "success", images: [{ status: "loading" }] as never }),
     node("text", "text", { status: "error", errorDetails: "no credit" }),
     node("idle", "text", { status: "idle" }),
+    node("none", "image", {
+      status: "error",
+      errorDetails: "all failed",
+      images: ["too dark", "too dark", "too long"].map((errorDetails) => ({ status: "error", errorDetails })) as never,
+    }),
   ];
-  expect(report(tasks, ["idle", "elsewhere", "text", "own", "source"], nodes)).toEqual([
+  expect(report(tasks, ["idle", "elsewhere", "text", "own", "none", "source"], nodes)).toEqual([
     "film pending",
     "own running",
     "text failed (no credit)",
+    "none failed (all failed；too dark；too long)",
     "idle not_found",
     "elsewhere not_found",
   ]);

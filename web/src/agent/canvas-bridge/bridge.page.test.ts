@@ -6,6 +6,7 @@ import { useRemoteTaskStore } from "../../generation/tasks/task-store.ts";
 import type { AgentCanvasChange } from "../../lib/desktop/agent-canvas.ts";
 import { createCanvasNode } from "../../project/model/node-factory.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
+import { useScriptEntityStore } from "../../project/store/script-entity-store.ts";
 import { sendFiles } from "../controller/send-files.ts";
 import { PlayedAgent, sessionOf } from "../played-agent.ts";
 import { useAgentSessionsStore } from "../state/sessions-store.ts";
@@ -24,6 +25,7 @@ afterEach(() => {
   useAgentSessionsStore.setState({ sessions: [] });
   useRemoteTaskStore.setState({ tasks: [] });
   useProjectStore.setState({ projects: [] });
+  useScriptEntityStore.setState({ entities: [] });
 });
 
 const changes = () => agent.argumentsOf("changeCanvasSnapshot").map(([, change]) => change as AgentCanvasChange);
@@ -61,6 +63,28 @@ test("a canvas is told in pieces once, and then what changed", async () => {
   canvasHost(canvasId).setNodes((now) => now.slice(0, 1));
   await bridge.tellCanvas(canvasId);
   expect(changes().slice(4)).toMatchObject([{ nodes: { ids: ["n0"] } }, { isNew: true, nodes: { ids: ["n0"] } }]);
+});
+
+test("a node that can't be told costs itself, and a move is told with the characters of the canvas", async () => {
+  const bridge = createCanvasBridge(agent.bridge);
+  const loop: Record<string, unknown> = {};
+  loop.self = loop;
+  const record = {
+    entityIds: [useScriptEntityStore.getState().upsertEntity({ name: "Ada", group: "character", projectId: "gone" })],
+  };
+  canvasHost(canvasId).setNodes(() => [node("a", { loop }), { ...node("b", { script: record }), type: "script" }]);
+  await bridge.tellCanvas(canvasId);
+  expect(changes()[0]?.nodes?.changed).toMatchObject([
+    { id: "a", metadata: {} },
+    { id: "b", metadata: { script: record } },
+  ]);
+
+  const { findCanvas, createProject, moveCanvasToProject } = useProjectStore.getState();
+  const { projectId } = createProject("Film");
+  moveCanvasToProject(findCanvas(canvasId)?.project.id ?? "", canvasId, projectId);
+  await bridge.route({ sessionId: "s", kind: "ops", payload: { ops: [] } });
+  expect(agent.argumentsOf("changeCanvasSnapshot").at(-1)).toEqual([{ projectId, canvasId }, {}]);
+  expect(agent.argumentsOf("setScriptEntities").at(-1)).toMatchObject([[{ name: "Ada", projectId }]]);
 });
 
 test("an operation is answered by its session, after the host knows what it changed", async () => {

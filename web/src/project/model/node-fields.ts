@@ -79,7 +79,7 @@ const NAMED: FieldReaders<Pick<NodeMetadata, NodeField>> = {
 
 const stored = { storageKey: text, assetRef: readAssetRef };
 /** Everything that the program reads of its own nodes. */
-const OWN: Readonly<Record<string, FieldReader>> = {
+export const NODE_FIELDS: Readonly<Record<string, FieldReader>> = {
   ...NAMED,
   model3d: knownRecord({
     ...stored,
@@ -106,7 +106,7 @@ export const readNodeMetadata = (
   type: string,
   metadata: NodeMetadata,
   spoil: (field: string) => void = () => {},
-): NodeMetadata => withKnownFields(metadata, isOwnNodeType(type) ? OWN : SHARED, spoil);
+): NodeMetadata => withKnownFields(metadata, isOwnNodeType(type) ? NODE_FIELDS : SHARED, spoil);
 
 const known = new WeakMap<CanvasNode, CanvasNode>();
 
@@ -118,7 +118,7 @@ export function knownNode(node: CanvasNode): CanvasNode {
   if (isOwnNodeType(node.type)) return node;
   const found = known.get(node);
   if (found) return found;
-  const metadata = withKnownFields(node.metadata, OWN, () => {});
+  const metadata = withKnownFields(node.metadata, NODE_FIELDS, () => {});
   const read = metadata === node.metadata ? node : { ...node, metadata };
   known.set(node, read);
   return read;

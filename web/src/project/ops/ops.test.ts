@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { createScriptShot } from "../../lib/script/record.ts";
-import type { CanvasNode, CanvasSnapshot, NodeMetadata, Point } from "../../types/canvas.ts";
+import type { CanvasNode, CanvasSnapshot, ImageItem, NodeMetadata, Point } from "../../types/canvas.ts";
 import type { ScriptOutput, ScriptRecord } from "../../types/script.ts";
 import { createCanvasNode } from "../model/node-factory.ts";
 import { isStoredProject } from "../store/stored-projects.ts";
@@ -43,10 +43,13 @@ test("each operation that can't be done says why and changes nothing", () => {
     [{ type: "add_node", position: { x: "left", y: 0 } }, "add_node", "invalid"],
     [{ type: "update_node" }, "update_node", "skipped", "节点不存在：（缺少 id）"],
     [{ type: "update_node", id: "a", patch: { width: Number.NaN } }, "update_node", "invalid"],
-    // Nobody could open the canvas again.
-    [{ type: "update_node", id: "a", patch: { metadata: { images: "x" } } }, "update_node", "invalid"],
-    [{ type: "update_node", id: "a", metadata: { texts: [{ content: "no id" }] } }, "update_node", "invalid"],
-    [{ type: "add_node", metadata: { images: [null] } }, "add_node", "invalid"],
+    [{ type: "add_node", metadata: { images: [null] } }, "add_node", "invalid", "metadata 中这些字段的值无效：images"],
+    [
+      { type: "update_node", id: "a", patch: { metadata: { texts: [{ content: "no id" }] } }, metadata: { model: 5 } },
+      "update_node",
+      "invalid",
+      "metadata 中这些字段的值无效：texts、model",
+    ],
     [
       { type: "add_node", metadata: { nested: JSON.parse("[".repeat(9000) + "]".repeat(9000)) } },
       "add_node",
@@ -159,6 +162,65 @@ test("a text that is written anew is the one that its node shows, whatever was g
     { type: "update_node", id: "a", metadata: { content: "new" } },
   ]);
   expect(next.nodes[0]?.metadata).toMatchObject({ content: "new", texts: [{ content: "1" }, { content: "new" }] });
+});
+
+/** What becomes of a node whose metadata an operation changes, and what its receipt says. */
+function write(type: string, before: NodeMetadata, metadata: object) {
+  const state = canvas([{ ...node("a", type), metadata: before }]);
+  const { next, receipts } = applyCanvasAgentOps(state, [{ type: "update_node", id: "a", metadata }]);
+  return [next.nodes[0]?.metadata, receipts[0]?.reason ?? receipts[0]?.status];
+}
+
+test("a node never holds what its readers don't expect, and plug-ins keep what they like", () => {
+  const file = { backend: "project-file", assetId: "a", relativePath: "a.png", revision: 1 };
+  const wrong = (...fields: string[]) => `metadata 中这些字段的值无效：${fields.join("、")}`;
+  const stored = { content: "blob:1", storageKey: "image:1" };
+  const table: [string, NodeMetadata, object, NodeMetadata, string?][] = [
+    ["image", { model: "m", prompt: "p" }, { model: null, prompt: null, other: null }, { other: null }],
+    [
+      "video",
+      {},
+      { seconds: 5, audioSpeed: 1.5, generateAudio: false },
+      { seconds: "5", audioSpeed: "1.5", generateAudio: "false" },
+    ],
+    ["image", stored, { assetRef: "asset-1", seconds: [] }, stored, wrong("assetRef", "seconds")],
+    ["image", stored, { assetRef: file }, stored, wrong("assetRef")],
+    ["image", stored, { toString: 1, constructor: null }, { ...stored, toString: 1, constructor: null }],
+    ["3d", {}, { model3d: { assetRef: "x" } }, {}, wrong("model3d")],
+    ["sticky:note", {}, { content: { rows: 2 }, status: "new" }, { content: { rows: 2 }, status: "new" } as never],
+    ["sticky:note", {}, { images: [5], assetRef: {} }, {}, wrong("images", "assetRef")],
+    [
+      "text",
+      { content: "old", texts: [{ id: "1", status: "success", content: "old" }] },
+      { content: null },
+      { content: "", texts: [{ id: "1", status: "success", content: "" }] },
+    ],
+  ];
+  for (const [type, before, given, after, said = "applied"] of table) {
+    expect(write(type, before, given), JSON.stringify(given)).toEqual([after, said]);
+  }
+});
+
+test("what runs have written stays: an order without a trace would be paid once more", () => {
+  const kept = (...fields: string[]) => `${fields.join("、")} 由生成任务写入，未更改`;
+  const remoteTask = { id: "t", status: "timed_out" as const, submittedAt: 1 };
+  const film: NodeMetadata = { status: "error", errorDetails: "timed_out", remoteTask };
+  expect(write("video", film, { remoteTask: null, status: "idle", prompt: "p" })).toEqual([
+    { ...film, prompt: "p" },
+    kept("remoteTask", "status"),
+  ]);
+  const item = { id: "1", status: "success", content: "blob:1" } as ImageItem;
+  const images = [item, { ...item, id: "2", content: "", remoteTask }];
+  expect(write("image", { images }, { images: null })).toEqual([{ images }, kept("images")]);
+  const [grown] = write("image", { images }, { images: [{ id: "2" }, { id: "3", remoteTask }] });
+  expect(grown).toEqual({ images: [...images, { id: "3" }] });
+  // A text behind a spinner, or the word that it has failed, could neither be read nor written.
+  expect(write("text", { content: "x", status: "idle" }, { status: "loading" })).toEqual([
+    { content: "x", status: "idle" },
+    kept("status"),
+  ]);
+  const { next } = applyCanvasAgentOps(canvas([]), [{ type: "add_node", nodeType: "image", metadata: film }]);
+  expect(next.nodes[0]?.metadata).not.toHaveProperty("remoteTask");
 });
 
 test("deleted nodes take their connections and their selection with them", () => {

@@ -86,6 +86,14 @@ test("an import can't keep a canvas from opening, nor the projects from being wr
   const texts = [null, { id: "t", content: "kept" }, { id: "u", content: 5 }];
   store().importProject({ nodes: [{ id: "n", type: "text", metadata: { images: "x", texts, prompt: "p" } }] });
   expect(only().canvases[0]?.nodes[0]?.metadata).toEqual({ texts: [texts[1]], prompt: "p" });
+  const whole = { content: "blob:1", assetRef: { backend: "library-file", assetId: "a" }, other: null };
+  const images = [{ id: "1", content: "blob:2", status: "done", assetRef: "asset-1" }, { content: "no id" }];
+  const broken = { storageKey: "image:1", assetRef: "asset-1", model: null, seconds: 5, status: 7, images };
+  const nodes = [whole, broken].map((metadata, index) => ({ id: `${index}`, type: "image", metadata }));
+  store().importProject({ nodes });
+  const read = only().canvases[0]?.nodes.map(({ metadata }) => metadata);
+  expect(read?.[0]).toBe(whole);
+  expect(read?.[1]).toEqual({ storageKey: "image:1", seconds: "5", images: [{ id: "1", content: "blob:2" }] });
   const nested = JSON.parse("[".repeat(9000) + "]".repeat(9000));
   store().importProject({ title: "Deep", nodes: [{ id: "n", type: "text", metadata: { nested } }] });
   expect(() => JSON.stringify(store().projects)).not.toThrow();
