@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { Program } from "../support/program.ts";
+import { Program, pressLast } from "../support/program.ts";
 
 let program: Program;
 beforeAll(async () => {
@@ -76,12 +76,12 @@ test("running tasks: the window closes only when the user says so", async () => 
   await closeWindow();
   const question = await program.dialog("生成任务仍在进行");
   expect(await question.innerText("p")).toContain("2 个生成任务");
-  await question.getByRole("button", { name: "取消" }).click();
+  await pressLast(question.getByRole("button", { name: "取消" }));
   await expect.poll(() => page.context().pages().length).toBe(1);
   expect(await page.evaluate(() => document.readyState)).toBe("complete");
 
   await closeWindow();
-  await (await program.dialog("生成任务仍在进行")).getByRole("button", { name: "仍然退出" }).click();
+  await pressLast((await program.dialog("生成任务仍在进行")).getByRole("button", { name: "仍然退出" }));
   expect(await program.ended()).toBe(0);
 });
 

@@ -2,7 +2,7 @@ import type { Page } from "playwright";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type StandIns, startStandIns } from "../stand-ins/server.ts";
 import { FirstMinutes } from "../support/first-minutes.ts";
-import { Program } from "../support/program.ts";
+import { Program, pressLast } from "../support/program.ts";
 
 let standIns: StandIns;
 let program: Program;
@@ -74,7 +74,7 @@ test("films that run when the program quits arrive after the next start, and are
 
   const ended = program.stop();
   const question = await program.dialog("生成任务仍在进行");
-  await question.getByRole("button", { name: "仍然退出" }).click();
+  await pressLast(question.getByRole("button", { name: "仍然退出" }));
   expect(await ended).toBe(0);
   await setTasks("done");
   await openAgain();

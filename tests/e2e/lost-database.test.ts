@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { startStandIns } from "../stand-ins/server.ts";
 import { FirstMinutes } from "../support/first-minutes.ts";
-import { Program } from "../support/program.ts";
+import { Program, pressLast } from "../support/program.ts";
 
 /** The browser finds out at its next start, and then deletes the whole database. */
 async function damageDatabase(home: string): Promise<void> {
@@ -84,7 +84,7 @@ test("who loses all that the browser kept still has his key, his language and th
 
     const ended = program.stop();
     const question = await program.dialog("生成任务仍在进行");
-    await question.getByRole("button", { name: "仍然退出" }).click();
+    await pressLast(question.getByRole("button", { name: "仍然退出" }));
     await ended;
     for (const name of ["IndexedDB", "Local Storage"]) {
       await rm(join(program.home, ".config/lumavane/browser/Default", name), { recursive: true });

@@ -7,7 +7,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { film, makePicture } from "../stand-ins/media.ts";
 import { type StandIns, startStandIns } from "../stand-ins/server.ts";
 import { FirstMinutes } from "../support/first-minutes.ts";
-import { Program } from "../support/program.ts";
+import { Program, pressLast } from "../support/program.ts";
 
 let standIns: StandIns;
 let program: Program;
@@ -132,6 +132,6 @@ test("who quits while a picture is awaited is asked first, and gets it when he s
   void program.stop();
   const question = await program.dialog("生成任务仍在进行");
   expect(await question.innerText("p")).toContain("当前有 1 个生成任务仍在进行");
-  await question.getByRole("button", { name: "取消" }).click();
+  await pressLast(question.getByRole("button", { name: "取消" }));
   await page.locator("[data-node-type=image] img").first().waitFor({ timeout: 20_000 });
 });

@@ -1,7 +1,7 @@
 import { rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { Program } from "../support/program.ts";
+import { Program, pressLast } from "../support/program.ts";
 
 test("where its own folder can't be made, the program says so and starts", async () => {
   const program = await Program.start();
@@ -15,7 +15,7 @@ test("where its own folder can't be made, the program says so and starts", async
     for (const title of ["Skill 初始化失败", "Agent 会话目录初始化失败"]) {
       const box = await vi.waitFor(() => program.dialog(title), 20_000);
       expect(await box.innerText("body")).toContain("应用仍会继续启动");
-      await box.getByRole("button").click();
+      await pressLast(box.getByRole("button"));
     }
     expect(await (await restarted).evaluate(() => typeof window.lumavane)).toBe("object");
   } finally {
@@ -34,7 +34,7 @@ test("where its data folder can't be used, the program says why and ends", async
     program.restart().catch(() => {});
     const box = await vi.waitFor(() => program.dialog("lumavane 启动失败"), 60_000);
     expect(await box.innerText("body")).toContain(folder);
-    await box.getByRole("button").click();
+    await pressLast(box.getByRole("button"));
     expect(await program.ended()).toBe(1);
   } finally {
     await program.dispose();

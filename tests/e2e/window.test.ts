@@ -1,7 +1,7 @@
 import { mkdir, readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
-import { Program } from "../support/program.ts";
+import { Program, pressLast } from "../support/program.ts";
 
 describe("the program's window", () => {
   let program: Program;
@@ -104,7 +104,7 @@ describe("the program's window", () => {
     const pids = (await readdir("/proc")).filter((name) => /^\d+$/.test(name));
     const commands = await Promise.all(pids.map((pid) => readFile(`/proc/${pid}/cmdline`, "utf8").catch(() => "")));
     expect(commands.filter((command) => command.includes("Geheim"))).toEqual([]);
-    await dialog.getByRole("button", { name: "选择此文件夹" }).click();
+    await pressLast(dialog.getByRole("button", { name: "选择此文件夹" }));
     expect(await chosen).toBe(folder);
   });
 

@@ -6,7 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
-import { type Browser, chromium, type Page } from "playwright";
+import { type Browser, chromium, type Locator, type Page } from "playwright";
 import type {} from "../../web/src/lib/desktop/types.ts";
 import { type Display, startDisplay } from "./display.ts";
 
@@ -179,6 +179,13 @@ export class Program {
     }
     throw new Error(`The program opened no window\n${this.output}`);
   }
+}
+
+/** For a button that closes its window: it may be gone before the press is reported. */
+export async function pressLast(button: Locator): Promise<void> {
+  await button.click().catch((error: unknown) => {
+    if (!button.page().isClosed()) throw error;
+  });
 }
 
 async function freePort(): Promise<number> {
