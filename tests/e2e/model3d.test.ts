@@ -76,9 +76,8 @@ test("twenty models are drawn, one is turned and stays so, and what is made of i
   // Small enough for all of them to be in view.
   await page.mouse.move(400, 400);
   await page.keyboard.down("Control");
-  await page.mouse.wheel(0, 100);
+  await page.mouse.wheel(0, 300);
   await page.keyboard.up("Control");
-  // Dropped files lie in a row, each a little below the one before.
   await page.evaluate(
     ([bytes, count]) => {
       const dataTransfer = new DataTransfer();
