@@ -14,5 +14,5 @@ export const packText = (nodes: Node, markerOf: MarkerOf, nameOf: (chip: HTMLEle
   });
 
 /** The same text with markers for the chips that a box knows, and names for the others. */
-export const unpackText = (packed: string, isKnown: (marker: string) => boolean): string =>
-  packed.replace(CHIPS, (_, marker: string, name: string) => (isKnown(marker) ? marker : name));
+export const unpackText = (packed: string, isKnown: (marker: string, name: string) => boolean): string =>
+  packed.replace(CHIPS, (_, marker: string, name: string) => (isKnown(marker, name) ? marker : name));

@@ -145,7 +145,8 @@ test("what is copied reads as it is shown, for other programs and for boxes that
   const field = document.createElement("textarea");
   const foreign = box.cloneNode() as HTMLElement;
   document.body.append(field, foreign);
-  const other = createEditable(foreign, () => ({ draw: (text) => [text], markerOf, onChange }));
+  // It draws everybody as a stranger.
+  const other = createEditable(foreign, () => ({ draw: (text) => draw(text), markerOf, nameOf: () => "?", onChange }));
   showAndEnter("[Tom] opens\nthe door");
   await userEvent.keyboard("{Control>}ac{/Control}");
   field.focus();

@@ -40,8 +40,10 @@ export interface Editable {
   replace(value: string): void;
   /** Puts a chip and a blank in the place of the last typed characters, or at the end without a caret here. */
   insertChip(chip: HTMLElement, replaced?: number): void;
-  /** Puts the caret at the end, or behind so much text as `onCaret` has told. */
-  focus(textBefore?: number | null): void;
+  /** How much of the value stands before the caret; all of it while that is elsewhere. */
+  caret(): number;
+  /** Puts the caret there, or at the end. */
+  focus(caret?: number | null): void;
   dispose(): void;
 }
 
@@ -110,13 +112,13 @@ export function createEditable(box: HTMLElement, options: () => EditableOptions)
     return true;
   };
 
+  const nameOf = (chip: HTMLElement) => options().nameOf?.(chip) ?? markerOf(chip) ?? "";
   /** Other programs get the names of chips; what is cut in one box and pasted in another is still a chip. */
   const writeSelection = (data: DataTransfer | null): boolean => {
     const selection = selectionIn(box);
     if (!data || !selection || selection.isCollapsed) return false;
     // A drag brings the look of the chips along, which would come before the text.
     data.clearData();
-    const nameOf = (chip: HTMLElement) => options().nameOf?.(chip) ?? markerOf(chip) ?? "";
     const packed = packText(selection.getRangeAt(0).cloneContents(), markerOf, nameOf);
     data.setData(
       "text/plain",
@@ -125,10 +127,11 @@ export function createEditable(box: HTMLElement, options: () => EditableOptions)
     data.setData(CARRIED_TEXT, packed);
     return true;
   };
-  const isKnown = (marker: string) =>
+  /** Somebody who is unknown here would lose his name. */
+  const isKnown = (marker: string, name: string) =>
     options()
       .draw(marker)
-      .some((piece) => piece instanceof HTMLElement && markerOf(piece) === marker);
+      .some((piece) => piece instanceof HTMLElement && markerOf(piece) === marker && nameOf(piece) === name);
   const carry = (data: DataTransfer | null) => {
     carried = data?.getData(CARRIED_TEXT) ?? "";
   };
@@ -230,10 +233,10 @@ export function createEditable(box: HTMLElement, options: () => EditableOptions)
       );
       edited("insertChip");
     },
-    focus(textBefore) {
+    caret,
+    focus(at) {
       box.focus({ preventScroll: true });
-      if (typeof textBefore === "number") placeCaret(box, textBefore, () => CHIP_CHARACTER);
-      else placeCaret(box, current.length, markerOf);
+      placeCaret(box, at ?? current.length, markerOf);
     },
     dispose: () => listening.abort(),
   };
