@@ -1,9 +1,13 @@
+import { createElement } from "react";
 import { beforeEach, expect, test } from "vitest";
+import { render } from "vitest-browser-react";
 import { AI_CONFIG_STORAGE_KEY, useAiConfigStore } from "../../generation/config/ai-config-store.ts";
+import { normalizeChannel } from "../../generation/config/channels.ts";
 import { DEFAULT_AI_CONFIG, DEFAULT_WEBDAV_CONFIG } from "../../generation/config/defaults.ts";
 import { NO_AI_SOURCES } from "../../generation/sources/ai-source-preferences.ts";
 import { AI_IMPORT_BACKUP_KEY, useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
 import { pageStore } from "../../lib/storage/page-database.ts";
+import { Questions } from "../../ui/controls/confirm.tsx";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { importSettingsFile, recoverInterruptedImport } from "./settings-file.ts";
 
@@ -49,6 +53,21 @@ test.each([
 ])("a file is refused and changes nothing: %s", async (_, content) => {
   await expect(importSettingsFile(file(content))).rejects.toThrow("format is invalid");
   expect(state()).toEqual(["mine", "", NO_AI_SOURCES]);
+});
+
+test("one question comes before keys and the password of the sync go that the file doesn't hold", async () => {
+  const screen = await render(createElement(Questions));
+  const channels = ["First", "Second"].map((name) => normalizeChannel({ id: name, name, apiKey: `key of ${name}` }));
+  const webdav = { ...DEFAULT_WEBDAV_CONFIG, password: "secret" };
+  useAiConfigStore.setState(({ config }) => ({ config: { ...config, channels }, webdav }));
+  const importing = importSettingsFile(file(settings({ config: { channels: channels.slice(0, 1) } })));
+  await expect.element(screen.getByText(/saved for Second and WebDAV/)).toBeVisible();
+  await screen.getByRole("button", { name: "Cancel" }).click();
+  expect([await importing, state()]).toEqual([false, ["mine", "", NO_AI_SOURCES]]);
+
+  const whole = { config: { channels: channels.toReversed(), systemPrompt: "imported" }, webdav };
+  expect(await importSettingsFile(file(settings(whole)))).toBe(true);
+  expect(state()).toEqual(["imported", "", chosen]);
 });
 
 test("an import that was cut short is taken back to the letter", async () => {

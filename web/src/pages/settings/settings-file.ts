@@ -1,4 +1,8 @@
-import { AI_CONFIG_STORAGE_KEY, useAiConfigStore } from "../../generation/config/ai-config-store.ts";
+import {
+  AI_CONFIG_STORAGE_KEY,
+  type AiConfigState,
+  useAiConfigStore,
+} from "../../generation/config/ai-config-store.ts";
 import { isRecord } from "../../generation/config/channels.ts";
 import { DEFAULT_WEBDAV_CONFIG } from "../../generation/config/defaults.ts";
 import { normalizeAiConfig } from "../../generation/config/normalize.ts";
@@ -13,7 +17,8 @@ import { randomId } from "../../lib/ids.ts";
 import { pageStore } from "../../lib/storage/page-database.ts";
 import { settings } from "../../lib/storage/settings.ts";
 import type { WebdavConfig } from "../../types/ai-config.ts";
-import { translate } from "../../ui/i18n/runtime.ts";
+import { confirm } from "../../ui/controls/confirm.tsx";
+import { currentLanguage, translate } from "../../ui/i18n/runtime.ts";
 import { saveFile } from "../../ui/shared/save-file.ts";
 
 const APP = "lumavane";
@@ -140,9 +145,31 @@ async function whileApplying(action: () => Promise<void>): Promise<void> {
   }
 }
 
-/** Replaces all settings by those of a file, or none of them. */
-export async function importSettingsFile(file: Blob): Promise<void> {
+/** Whose keys are stored here, and would be gone with these settings. */
+function lostKeys(next: Pick<AiConfigState, "config" | "webdav">): string[] {
+  const { config, webdav } = useAiConfigStore.getState();
+  const kept = new Set(next.config.channels.map(({ apiKey }) => apiKey.trim()));
+  const lost = config.channels.filter(({ apiKey }) => apiKey.trim() && !kept.has(apiKey.trim()));
+  const losesPassword = webdav.password !== "" && webdav.password !== next.webdav.password;
+  return [...lost.map(({ name }) => name), ...(losesPassword ? ["WebDAV"] : [])];
+}
+
+/** Many services show a key only once. */
+async function mayReplaceKeys(next: Pick<AiConfigState, "config" | "webdav">): Promise<boolean> {
+  const names = lostKeys(next);
+  if (names.length === 0) return true;
+  return confirm({
+    title: translate("config.importQuestion"),
+    description: translate("config.importLosesKeys", { names: new Intl.ListFormat(currentLanguage()).format(names) }),
+    confirmText: translate("config.import"),
+    danger: true,
+  });
+}
+
+/** Replaces all settings by those of a file, or none of them; answers whether it did. */
+export async function importSettingsFile(file: Blob): Promise<boolean> {
   const { preferences, config, webdav } = await readSettingsFile(file);
+  if (!(await mayReplaceKeys({ config, webdav }))) return false;
   await useAiSourceStore.getState().hydrate();
   await whileApplying(async () => {
     if ((await stored.get(AI_IMPORT_BACKUP_KEY)) !== undefined) throw invalidFile();
@@ -158,6 +185,7 @@ export async function importSettingsFile(file: Blob): Promise<void> {
       throw error;
     }
   });
+  return true;
 }
 
 /** Takes back an import that was cut short, by a crash for example. */

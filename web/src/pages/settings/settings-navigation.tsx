@@ -51,8 +51,7 @@ function SettingsFile() {
     const file = target.files?.[0];
     if (!file) return;
     try {
-      await importSettingsFile(file);
-      notify("success", t("config.imported"));
+      if (await importSettingsFile(file)) notify("success", t("config.imported"));
     } catch (error) {
       notify("error", (error instanceof Error && error.message) || t("config.importFailed"));
     } finally {

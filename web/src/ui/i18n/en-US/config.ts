@@ -12,6 +12,8 @@ export const config: Texts<typeof zh> = {
   imported: "Settings and preferences imported",
   importedDirectConfig: "Local direct connection settings imported",
   importFailed: "Failed to read the settings file",
+  importQuestion: "Import these settings?",
+  importLosesKeys: "The API keys or passwords saved for {{names}} are not in the file. They will be deleted.",
   saved: "Settings saved",
   savedContinue: "Settings saved. You can continue creating",
   tabs: { account: "Account", channels: "Providers", preferences: "Preferences", localStorage: "Local storage" },

@@ -9,6 +9,8 @@ export const config = {
   imported: "已导入设置与偏好",
   importedDirectConfig: "已导入本地直连配置",
   importFailed: "读取设置文件失败",
+  importQuestion: "导入这些设置？",
+  importLosesKeys: "为 {{names}} 保存的 API Key 或密码不在此文件中，导入后将被删除。",
   saved: "设置已保存",
   savedContinue: "设置已保存，可以继续创作",
   tabs: { account: "账户", channels: "渠道", preferences: "偏好", localStorage: "本地存储" },
