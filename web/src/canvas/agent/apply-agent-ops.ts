@@ -94,10 +94,14 @@ function layOut(host: CanvasHost, entries: readonly Entry[]): void {
     const { next, receipts } = applyCanvasAgentOps(now, values, modelDefaults);
     for (const { opIndex, opType: _, ...outcome } of receipts) Object.assign(plain[opIndex] ?? {}, { outcome });
     let { nodes } = next;
+    const leftAlone = new Set(
+      entries.flatMap(({ op, outcome }) => (outcome?.reason === USER_IS_WRITING ? op?.nodeId : [])),
+    );
     for (const entry of entries.filter(isRefs)) {
       if (!entry.op) continue;
       const bound = resolveShotRefs(now.projectId, nodes, entry.op);
-      const isRefused = isOverwriting?.(nodes, bound.nodes);
+      // They belong to the new shots: the old ones don't name them.
+      const isRefused = leftAlone.has(entry.op.nodeId) || isOverwriting?.(nodes, bound.nodes);
       entry.outcome = isRefused ? skipped(USER_IS_WRITING) : bound.outcome;
       if (!isRefused) ({ nodes } = bound);
     }

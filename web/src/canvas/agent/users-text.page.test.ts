@@ -76,4 +76,7 @@ test("of a script's shots only the text that the user writes is left alone", asy
     ...[isWriting, "applied", isWriting, "applied"],
   ]);
   expect(shots()).toEqual(["mine", "polished"]);
+  const refs = { type: "script_resolve_shot_refs", nodeId: "script", shotId: "two", names: [] };
+  expect(await apply(refs)).toEqual(["applied"]);
+  expect(await apply(replace, refs)).toEqual([isWriting, isWriting]);
 });
