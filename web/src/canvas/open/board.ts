@@ -52,7 +52,7 @@ export interface CanvasInteraction {
   dialogNodeId: string | null;
   /** The node whose panel begins with the caret in it: it was just added, or has chosen its references. */
   freshNodeId: string | null;
-  /** Where the caret goes then, when not to the end: `EditableOptions.onCaret` counts so. */
+  /** How much of its prompt stands before the caret then; all of it without a number. */
   freshCaret: number | null;
   connecting: ConnectionHandle | null;
   connectionTargetId: string | null;

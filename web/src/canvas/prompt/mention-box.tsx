@@ -25,7 +25,7 @@ export interface MentionBoxProps extends Pick<EditableOptions, "undoBeyond"> {
   style?: CSSProperties;
   /** Begins with the caret in it, at the end or where `caret` says. */
   autoFocus?: boolean;
-  /** Follows the caret: how much text stands before it. */
+  /** Follows the caret: how much of the value stands before it. */
   caret?: RefObject<number | null>;
   onClick?: () => void;
 }
@@ -88,7 +88,7 @@ export function MentionBox({
         keepsFocused={keepsFocused}
         onChange={onChange}
         onCaret={(before) => {
-          if (caret && before !== null) caret.current = before.length;
+          if (caret && before !== null) caret.current = editable.current?.caret() ?? null;
           typed.current = TYPED_MENTION.exec(before ?? "")?.[1] ?? null;
           picker.type(typed.current);
         }}
