@@ -198,6 +198,28 @@ test("the keys of an editor work on its lines, and the canvas beneath hears none
   expect(pictures()).toHaveLength(1);
 });
 
+test("under an editor nothing is selected, copied or pasted", async () => {
+  await openCanvasWith({ width: 1000, height: 500 });
+  const label = document.createElement("p");
+  label.textContent = "Somewhere on the page";
+  document.body.append(label);
+  const insert = (type: "copy" | "paste") => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", "words");
+    const event = new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true });
+    label.dispatchEvent(event);
+    return event.defaultPrevented;
+  };
+  await button("Crop into a new node").click();
+  await expect.element(page.getByRole("dialog")).toBeVisible();
+  await userEvent.keyboard("{Control>}a{/Control}");
+  expect([getSelection()?.isCollapsed, insert("copy"), insert("paste")]).toEqual([true, false, false]);
+  await userEvent.keyboard("{Escape}");
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
+  expect([insert("copy"), insert("paste"), pictures().length]).toEqual([true, true, 2]);
+  label.remove();
+});
+
 test("what was begun isn't lost by a key that was meant for something else", async () => {
   await openCanvasWith({ width: 1000, height: 500 });
   await button("Paint a mask and edit the selected area").click();

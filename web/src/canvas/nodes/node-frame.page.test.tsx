@@ -254,6 +254,38 @@ test("the canvas has its keys back after a click on one of its bars", async () =
   stop();
 });
 
+test("who leaves a prompt to choose references goes on writing where he was", async () => {
+  await show([node("p", "image", 300, { prompt: "see Image 1 here" }), node("sun", "image", 650, { content: PIXEL })]);
+  const stop = listenToKeys(canvas);
+  await frame("p").click();
+  await page.getByRole("textbox").click();
+  await userEvent.keyboard("{Control>}{End}{/Control}{ArrowLeft}{ArrowLeft}{ArrowLeft}{ArrowLeft}{ArrowLeft}");
+  await page.getByRole("button", { name: "Select references from canvas" }).click();
+  await frame("sun").click();
+  await userEvent.keyboard("{Escape}");
+  await expect.element(page.getByRole("textbox")).toHaveFocus();
+  await userEvent.keyboard("!{Backspace}, lit,");
+  expect(metadata("p")?.prompt).toBe("see Image 1, lit, here");
+  stop();
+});
+
+test("the keys belong to a node that was chosen in the toolbar, and to its button when none was", async () => {
+  await show([]);
+  const stop = listenToKeys(canvas);
+  const button = page.getByRole("button", { name: "Add node" });
+  const entry = page.getByRole("menuitem", { name: "Text" });
+  await button.click();
+  await entry.click();
+  await expect.element(entry).not.toBeInTheDocument();
+  await userEvent.keyboard(" {Delete}");
+  expect(state().nodes).toEqual([]);
+  await expect.element(entry).not.toBeInTheDocument();
+  await button.click();
+  await userEvent.keyboard("{Escape}");
+  await expect.element(button).toHaveFocus();
+  stop();
+});
+
 test("a film that was clicked can be deleted with the keyboard", async () => {
   const size = { width: 1, height: 1 };
   registerNodeTypes([{ type: "test:film", title: "Film", defaultSize: size, Content: Player }], "test");

@@ -86,6 +86,15 @@ test("what can't be opened leaves the draft, and no prompt behind", async () => 
   await expect.element(page.getByText("The selected project no longer exists")).toBeVisible();
 });
 
+test("a suggestion takes the place of what was written, and undo brings that back", async () => {
+  await open();
+  await userEvent.keyboard("a fox");
+  await page.getByRole("button", { name: "Using the imported 3D model" }).first().click();
+  expect(draft().prompt).toMatch(/^Using the imported 3D model/);
+  await userEvent.keyboard("!{Control>}zz{/Control}");
+  expect(draft().prompt).toBe("a fox");
+});
+
 test("files that finish loading after a reset don't reach the new draft", () => {
   const { draftId, resetDraft, appendAttachments } = draft();
   const file = { id: "a", name: "a.png", kind: "image", mimeType: "image/png", file: new Blob() } as const;
