@@ -1,4 +1,6 @@
 import { Component, type ComponentType, type ErrorInfo, type ReactNode } from "react";
+import { useCanvas } from "../canvas/open/canvas-context.ts";
+import { watchPress } from "../canvas/open/gestures/press.ts";
 import { messageOf } from "../lib/message-of.ts";
 import type { NodeContext } from "../project/model/node-context.ts";
 import type { NodeTypeDefinition } from "../project/model/node-registry.ts";
@@ -36,12 +38,18 @@ class Guard extends Component<GuardProps, { error?: unknown }> {
   }
 }
 
-/** A component of its own for each activation: what failed once is drawn anew after the plug-in was mended. */
+/**
+ * A component of its own for each activation: what failed once is drawn anew after the plug-in was mended. Whoever
+ * presses something in it works in its node, also when the plug-in keeps the press to itself.
+ */
 const guardedComponent = <P extends { ctx: NodeContext }>(pluginId: string, Own: ComponentType<P>): ComponentType<P> =>
   function PluginPart(props: P) {
+    const canvas = useCanvas();
     return (
       <Guard pluginId={pluginId} subject={props.ctx}>
-        <Own {...props} />
+        <div className="contents" onPointerDownCapture={(event) => watchPress(canvas, event, props.ctx.node.id)}>
+          <Own {...props} />
+        </div>
       </Guard>
     );
   };

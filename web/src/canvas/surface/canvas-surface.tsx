@@ -5,6 +5,7 @@ import { useThemeStore } from "../../ui/theme/theme-store.ts";
 import { useCanvas } from "../open/canvas-context.ts";
 import type { NodeFrameComponent } from "../open/contract.ts";
 import { openContextMenu } from "../open/gestures/context-menu.ts";
+import { listenToFrames } from "../open/gestures/frame-focus.ts";
 import { listenToHover } from "../open/gestures/hover.ts";
 import { OWN_INPUT, pressSurface } from "../open/gestures/press.ts";
 import { listenToWheel } from "../open/gestures/wheel.ts";
@@ -72,6 +73,7 @@ export function CanvasSurface({ Frame, onDropFiles, children }: CanvasSurfacePro
       createConnectionLayer(board, camera, frames, derived).mount(svg as unknown as SVGSVGElement),
       listenToWheel(root as HTMLElement, camera),
       listenToHover(root as HTMLElement, canvas),
+      listenToFrames(canvas),
       held.listen(showTool),
       revealOpenedPanels(canvas),
       board.subscribe((state, before) => {

@@ -65,8 +65,9 @@ function clickWhilePanning({ board }: OpenCanvas, { event, nodeId, connectionId 
 }
 
 /** A press on something of the node's own, which is no click on the node. */
-function workInNode({ board }: OpenCanvas, nodeId: string): void {
-  if (board.getState().selectedNodeIds.has(nodeId)) return;
+export function workInNode({ board }: OpenCanvas, nodeId: string): void {
+  const { selectedNodeIds, referenceTargetId } = board.getState();
+  if (referenceTargetId || selectedNodeIds.has(nodeId)) return;
   holdNode(board, PLAIN, nodeId);
   leavePanel(board);
 }
@@ -102,7 +103,7 @@ function gestureOf(canvas: OpenCanvas, press: Press): Gesture | null {
   const media = target.closest("[data-canvas-media]");
   const isPlayer = media !== null && !event.ctrlKey && !held.space();
   if (isPlayer && isOnPlayerControls(media, event.clientY)) {
-    if (nodeId && !referenceTargetId) workInNode(canvas, nodeId);
+    if (nodeId) workInNode(canvas, nodeId);
     return null;
   }
   if (referenceTargetId && nodeId) {
@@ -120,7 +121,16 @@ function gestureOf(canvas: OpenCanvas, press: Press): Gesture | null {
   return null;
 }
 
+/** The press that has come up to the surface last. */
+let heard: Event | null = null;
+
+/** For parts of a node that may keep the press to themselves: it selects the node all the same. */
+export function watchPress(canvas: OpenCanvas, { nativeEvent }: PointerEvent, nodeId: string): void {
+  setTimeout(() => heard !== nativeEvent && workInNode(canvas, nodeId));
+}
+
 export function pressSurface(canvas: OpenCanvas, event: PointerEvent<HTMLElement>): void {
+  heard = event.nativeEvent;
   const { target, currentTarget } = event;
   // Floating parts that a node opened are its children for React, but not on the page.
   if (!(target instanceof Element) || !currentTarget.contains(target)) return;

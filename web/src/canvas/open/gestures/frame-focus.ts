@@ -1,0 +1,36 @@
+import type { OpenCanvas } from "../open-canvas.ts";
+import { workInNode } from "./press.ts";
+
+/** The browser tells of nothing when the focus goes from one frame straight to another. */
+const NEXT_FRAME_MS = 200;
+
+/** Only the page that a node shows hears of a press in it. But it has the focus then: that is the node at work. */
+export function listenToFrames(canvas: OpenCanvas): () => void {
+  const listening = new AbortController();
+  const { signal } = listening;
+  let focused: Element | null = null;
+  let timer = 0;
+  const look = () => {
+    const { activeElement } = document;
+    if (activeElement === focused) return;
+    focused = activeElement;
+    const nodeId = focused?.closest<HTMLElement>("[data-node-id]")?.dataset.nodeId;
+    if (focused instanceof HTMLIFrameElement && nodeId) workInNode(canvas, nodeId);
+  };
+  const stop = () => {
+    clearInterval(timer);
+    focused = null;
+  };
+  addEventListener(
+    "blur",
+    () => {
+      stop();
+      look();
+      if (focused instanceof HTMLIFrameElement) timer = Number(setInterval(look, NEXT_FRAME_MS));
+    },
+    { signal },
+  );
+  addEventListener("focus", stop, { signal });
+  signal.addEventListener("abort", stop);
+  return () => listening.abort();
+}
