@@ -1,11 +1,11 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { normalizeChannel } from "../../generation/config/channels.ts";
 import { DEFAULT_AI_CONFIG } from "../../generation/config/defaults.ts";
 import { NO_AI_SOURCES } from "../../generation/sources/ai-source-preferences.ts";
 import type { ChatGptState } from "../../generation/sources/chatgpt-store.ts";
-import type { ChannelModel } from "../../types/ai-config.ts";
+import type { AiConfig, ChannelModel } from "../../types/ai-config.ts";
 import { cleanGeneratedTitle } from "../controller/canvas-title.ts";
-import { readAgentModel } from "./agent-model.ts";
+import { missingModelTab, readAgentModel } from "./agent-model.ts";
 
 const sources = { status: "ready", applying: false, error: null, preferences: NO_AI_SOURCES } as const;
 const unasked = { status: null, models: [] };
@@ -28,6 +28,17 @@ test("a model of the user's own channels drives the agent when it can use tools"
 test("what keeps the agent without a model is told", () => {
   expect(readAgentModel(DEFAULT_AI_CONFIG, sources, unasked)).toEqual({ missing: "agent.pi.notConfigured" });
   expect(readAgentModel(DEFAULT_AI_CONFIG, { ...sources, status: "loading" }, unasked)).toEqual({});
+});
+
+test("whoever chose the plan and isn't signed in is told to sign in, whatever is known of its models", () => {
+  vi.stubGlobal("window", { lumavane: { managedModels: {} } });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const config = { ...DEFAULT_AI_CONFIG, credentialModes: { ...DEFAULT_AI_CONFIG.credentialModes, agent: "lumavane" } };
+  const catalog = { status: "error", models: [], fetchedAt: 0 } as const;
+  const read = (isSignedOut: boolean) => readAgentModel(config as AiConfig, sources, unasked, catalog, isSignedOut);
+  const missing = "config.credentialMode.accountRequired";
+  expect([read(true), missingModelTab(missing)]).toEqual([{ missing }, "account"]);
+  expect(read(false)).toEqual({ missing: "config.managed.fetchFailed" });
 });
 
 test("a model of the user's subscription drives the agent while he is signed in, and no other takes its place", () => {

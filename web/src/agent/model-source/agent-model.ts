@@ -1,5 +1,5 @@
 import { useEffect, useMemo } from "react";
-import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
+import { type ConfigTab, useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import {
   getChannelModel,
   getModelProvider,
@@ -8,6 +8,7 @@ import {
   resolveModelConfig,
   usesPlan,
 } from "../../generation/config/model-config.ts";
+import { type AccountStore, useAccountStore } from "../../generation/sources/account-store.ts";
 import { type AiSourceState, useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
 import { type ChatGptState, loadChatGpt, useChatGptStore } from "../../generation/sources/chatgpt-store.ts";
 import {
@@ -26,9 +27,14 @@ export interface AgentModelChoice {
   missing?: MessageKey;
 }
 
+const SIGNED_OUT = "config.credentialMode.accountRequired";
+
 /** What the user is told to do about it. */
 export const missingModelHint = (missing: MessageKey): MessageKey =>
   missing === "agent.pi.notConfigured" ? "agent.pi.configureHint" : missing;
+
+/** Where in the settings he can do it. */
+export const missingModelTab = (missing: MessageKey): ConfigTab => (missing === SIGNED_OUT ? "account" : "channels");
 
 const isCatalogued = (model: ChannelModel) => model.catalog?.version === 1;
 
@@ -74,6 +80,7 @@ export function readAgentModel(
   sources: Pick<AiSourceState, "status" | "applying" | "error" | "preferences">,
   chatgpt: ChatGptState,
   catalog: ManagedCatalogSnapshot | null = null,
+  isSignedOut = false,
 ): AgentModelChoice {
   if (sources.status === "loading") return {};
   const isReady = sources.status === "ready" && !sources.applying && !sources.error;
@@ -81,7 +88,7 @@ export function readAgentModel(
   const { agent } = sources.preferences.selections;
   if (agent)
     return agent.source === "chatgpt" ? chatGptModel(agent.modelId, chatgpt) : { missing: "aiSources.sourceNotReady" };
-  if (usesPlan(config, "agent")) return planModel(config, catalog);
+  if (usesPlan(config, "agent")) return isSignedOut ? { missing: SIGNED_OUT } : planModel(config, catalog);
 
   const ref = agentModelRef(config);
   const entry = getChannelModel(config, ref);
@@ -109,12 +116,16 @@ export function readAgentModel(
   };
 }
 
+const lacksAccount = ({ initialized, account }: Pick<AccountStore, "initialized" | "account">): boolean =>
+  initialized && (account.state === "signed-out" || account.state === "signing-in");
+
 export const currentAgentModel = (): AgentModelChoice =>
   readAgentModel(
     useAiConfigStore.getState().config,
     useAiSourceStore.getState(),
     useChatGptStore.getState(),
     useManagedCatalog.getState().snapshot,
+    lacksAccount(useAccountStore.getState()),
   );
 
 /** The same once the choice of sources has been read. */
@@ -143,5 +154,9 @@ export function useAgentModel(): AgentModelChoice {
     if (isAsked) loadChatGpt().catch(() => undefined);
   }, [isAsked]);
   const catalog = useManagedModels(usesPlan(config, "agent"));
-  return useMemo(() => readAgentModel(config, sources, chatgpt, catalog), [config, sources, chatgpt, catalog]);
+  const isSignedOut = useAccountStore(lacksAccount);
+  return useMemo(
+    () => readAgentModel(config, sources, chatgpt, catalog, isSignedOut),
+    [config, sources, chatgpt, catalog, isSignedOut],
+  );
 }

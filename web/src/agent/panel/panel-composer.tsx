@@ -9,7 +9,7 @@ import { AgentComposer, type AgentComposerHandle } from "../composer/agent-compo
 import type { ComposerMentions } from "../composer/composer-text.tsx";
 import { namedReferences, offerReferences, referenceMarker } from "../composer/composer-value.ts";
 import type { AgentController } from "../controller/contract.ts";
-import { missingModelHint, useAgentModel } from "../model-source/agent-model.ts";
+import { missingModelHint, missingModelTab, useAgentModel } from "../model-source/agent-model.ts";
 import { useSkillCommands } from "../skills/use-skill-commands.ts";
 import { useConversationStore } from "../state/conversation-store.ts";
 import { useAgentPanelStore } from "../state/panel-store.ts";
@@ -58,7 +58,11 @@ export function PanelComposer({ canvasId, controller }: { canvasId: string; cont
   const hint = missing && (
     <p className="rounded-2xl border border-border bg-card px-3.5 py-3 text-[13px] text-muted-foreground leading-relaxed">
       {t(missingModelHint(missing))}{" "}
-      <Button variant="link" className="h-auto px-0 text-[13px] underline" onClick={() => goToSettings(true)}>
+      <Button
+        variant="link"
+        className="h-auto px-0 text-[13px] underline"
+        onClick={() => goToSettings(true, missingModelTab(missing))}
+      >
         {t("agent.pi.openSettings")}
       </Button>
     </p>

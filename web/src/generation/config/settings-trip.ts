@@ -1,11 +1,11 @@
 import { useEffect, useRef } from "react";
-import { useAiConfigStore } from "./ai-config-store.ts";
+import { type AiConfigState, useAiConfigStore } from "./ai-config-store.ts";
 
 /**
  * Opens the settings and says when the user is back. What sent him there is often gone by then, a notice with its
  * link, so that the focus has to go on elsewhere.
  */
-export function useSettingsTrip(onReturn: () => void): (promptContinue: boolean) => void {
+export function useSettingsTrip(onReturn: () => void): AiConfigState["openConfigDialog"] {
   const isOpen = useAiConfigStore((state) => state.isConfigOpen);
   const isAway = useRef(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each return.
@@ -14,8 +14,8 @@ export function useSettingsTrip(onReturn: () => void): (promptContinue: boolean)
     isAway.current = false;
     onReturn();
   }, [isOpen]);
-  return (promptContinue) => {
+  return (...how) => {
     isAway.current = true;
-    useAiConfigStore.getState().openConfigDialog(promptContinue);
+    useAiConfigStore.getState().openConfigDialog(...how);
   };
 }

@@ -5,7 +5,7 @@ import type { AccountBridge } from "../../lib/desktop/types.ts";
 /** The host's account state, or what the page says when it can't reach it. */
 export type PageAccountState = AccountState | { state: "error"; code: "account_bridge_failed" };
 
-interface AccountStore {
+export interface AccountStore {
   account: PageAccountState;
   initialized: boolean;
   initialize: () => Promise<void>;

@@ -2,7 +2,7 @@ import { Frame } from "lucide-react";
 import { type DragEvent, useEffect, useRef } from "react";
 import { useLocation } from "react-router";
 import { AgentComposer, type AgentComposerHandle } from "../../agent/composer/agent-composer.tsx";
-import { useAgentModel } from "../../agent/model-source/agent-model.ts";
+import { missingModelTab, useAgentModel } from "../../agent/model-source/agent-model.ts";
 import { useSkillCommands } from "../../agent/skills/use-skill-commands.ts";
 import { toPromptAttachment } from "../../agent/state/prompt-attachment.ts";
 import { useSettingsTrip } from "../../generation/config/settings-trip.ts";
@@ -117,7 +117,11 @@ function Obstacles({ onReturn }: { onReturn: () => void }) {
       {HAS_AGENT_BRIDGE && missing && (
         <InlineNotice kind="warning">
           {missing === "agent.pi.notConfigured" ? t("composer.configBlocked") : t(missing)}{" "}
-          <Button variant="link" className="h-auto p-0 text-[13px] underline" onClick={() => openSettings(false)}>
+          <Button
+            variant="link"
+            className="h-auto p-0 text-[13px] underline"
+            onClick={() => openSettings(false, missingModelTab(missing))}
+          >
             {t("composer.openSettings")}
           </Button>
         </InlineNotice>
