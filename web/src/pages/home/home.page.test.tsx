@@ -84,6 +84,9 @@ test("what can't be opened leaves the draft, and no prompt behind", async () => 
   store().deleteProjects([projectId]);
   await userEvent.keyboard("{Enter}");
   await expect.element(page.getByText("The selected project no longer exists")).toBeVisible();
+  await button("Select work project").click();
+  await button("No project").click();
+  expect(draft()).toMatchObject({ prompt: "A film", target: null });
 });
 
 test("a suggestion takes the place of what was written, and undo brings that back", async () => {

@@ -79,7 +79,8 @@ export function ProjectPicker({
             goOn.current();
           }}
         >
-          <ProjectList chosenId={chosen?.id} onChoose={choose} onCreate={create} />
+          {/* One that was deleted can be taken back too. */}
+          <ProjectList chosenId={value?.projectId} onChoose={choose} onCreate={create} />
         </PopoverContent>
       </Popover>
       <CreateProjectDialog
