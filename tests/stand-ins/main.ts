@@ -13,12 +13,12 @@ console.log(`The outside services are played at ${url}
 
 To try the program without an account, open its settings and add a provider:
   Type           Custom provider
-  API format     OpenAI, or Gemini
-  Base URL       ${url}
-  API key        any text
+  Protocol       OpenAI, or Gemini
+  API endpoint   ${url}
+  API Key        any text
   Models         ${STAND_IN_MODELS.join(", ")}
 
-MiniMax, Zhipu, fal, AutoDL and HiAPI have providers of their own: give them the same Base URL and key.
+MiniMax, Zhipu, fal, AutoDL and HiAPI have providers of their own: give them the same API endpoint and key.
 A film is done at the third look. One whose prompt holds [fail] fails, one with [stall] never ends.
 A prompt may direct the agent's model, for instance to run a command: [call bash {"command":"ls"}] [then] [say Done.]
 
