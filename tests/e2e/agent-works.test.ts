@@ -250,11 +250,16 @@ test("whatever a model writes into nodes, each can be worked on, here and after 
   const types = ["image", "text", "video", "audio", "file", "script", "3d"];
   await work(
     ops(
-      ...types.map((type, index) => ({ ...add(type, type), position: { x: index * 600, y: 0 } })),
+      ...types.map((type, index) => ({
+        ...add(type, type),
+        position: { x: (index % 4) * 600, y: index < 4 ? 0 : 700 },
+      })),
       ...types.slice(1).map((fromNodeId) => ({ type: "connect_nodes", fromNodeId, toNodeId: "image" })),
-      { type: "set_viewport", viewport: { x: 80, y: 200, k: 0.2 } },
+      { type: "set_viewport", viewport: { x: 80, y: 100, k: 0.2 } },
     ),
   );
+  // A list with options that no model has is refused as a whole.
+  const fields = Object.keys(NODE_FIELDS).filter((field) => field !== "providerOptions");
   let seed = 26;
   const pick = <T>(list: readonly T[]) => {
     seed = (seed * 48_271) % 2_147_483_647;
@@ -269,8 +274,8 @@ test("whatever a model writes into nodes, each can be worked on, here and after 
   };
   for (const place of [canvas, canvas, "#/projects"]) {
     await goTo(place);
-    const odd = Object.keys(NODE_FIELDS).map((field) => ({ [field]: pick(ODD) }));
-    await work(ops(...odd.map((metadata) => ({ type: "update_node", id: pick(types), metadata }))));
+    const odd = fields.map((field) => ({ type: "update_node", id: pick(types), metadata: { [field]: pick(ODD) } }));
+    expect(await work(ops(...odd))).toEqual([expect.stringMatching(/^已应用 \d+ 条；跳过 \d+ 条：metadata /)]);
     await goTo("#/projects");
     await button("New project").first().waitFor();
     await goTo(canvas);
@@ -278,6 +283,7 @@ test("whatever a model writes into nodes, each can be worked on, here and after 
   }
   expect((await nodes()).map(({ id }) => id)).toEqual(types);
   await restart();
+  await goTo("#/projects");
   await button("New project").first().waitFor();
   await goTo(canvas);
   await clickAll();
