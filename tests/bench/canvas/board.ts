@@ -56,6 +56,12 @@ const bench: BenchPage = {
     const ids = makeCards(count).map(({ id }) => id);
     canvas().board.set({ tool: "select", selectedNodeIds: new Set(ids) });
   },
+  openPanel() {
+    const { board, camera, frames } = canvas();
+    const { x, y } = camera.toWorld({ x: 300, y: 250 });
+    const [id = ""] = frames.find({ x, y, width: CARD.gap * 2, height: CARD.gap * 2 });
+    board.set({ selectedNodeIds: new Set([id]), dialogNodeId: id });
+  },
   grip() {
     canvas().board.set({ tool: "select" });
     const { x, y } = canvas().camera.toClient({ x: shown("n0")[0] + 60, y: shown("n0")[1] + 160 });

@@ -13,6 +13,8 @@ export interface Gesture {
   zoom: number;
   press?: boolean;
   select?: number;
+  /** With the prompt panel of a card open, which the other engine has none of. */
+  panel?: boolean;
   step(i: number, mouse: Mouse, engine: Engine): Promise<unknown>;
 }
 
@@ -21,12 +23,16 @@ const ZOOM_STEP: Record<Engine, number> = { board: 8.3, yardstick: 37 };
 const HALF = EVENTS / 2;
 const back = (i: number) => (i < HALF ? i : EVENTS - 1 - i);
 
+const zoomOutAndIn: Gesture["step"] = (i, mouse, engine) =>
+  mouse.wheel(0, (i % 60 < 30 ? 1 : -1) * ZOOM_STEP[engine], true);
+
 /** In this order: what is selected for the last drag stays selected. */
 export const GESTURES: Record<string, Gesture> = {
   pan: { zoom: 0.5, step: (i, mouse) => mouse.wheel(i < HALF ? 24 : -24, i < HALF ? 18 : -18) },
-  zoom: { zoom: 0.5, step: (i, mouse, engine) => mouse.wheel(0, (i % 60 < 30 ? 1 : -1) * ZOOM_STEP[engine], true) },
+  zoom: { zoom: 0.5, step: zoomOutAndIn },
   "drag one": { zoom: 0.5, press: true, step: (i, mouse) => mouse.move(back(i) * 10, back(i) * 6) },
   "drag 200": { zoom: 0.5, press: true, select: 200, step: (i, mouse) => mouse.move(back(i) * 6, back(i) * 4) },
+  panel: { zoom: 0.5, panel: true, step: zoomOutAndIn },
   overview: { zoom: 0.05, step: (i, mouse) => mouse.wheel(i < HALF ? 6 : -6, i < HALF ? 4 : -4) },
 };
 

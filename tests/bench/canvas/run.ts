@@ -140,7 +140,7 @@ const print = (cells: readonly unknown[]) => console.log(cells.map((cell) => Str
 /** All gestures that begin at one zoom, on one opened board. */
 async function measureBoard(browser: Browser, site: string, engine: Engine, count: number, zoom: number) {
   const gestures = Object.entries(GESTURES).filter(
-    ([name, one]) => one.zoom === zoom && (only?.includes(name) ?? true),
+    ([name, one]) => one.zoom === zoom && (only?.includes(name) ?? true) && !(one.panel && engine !== "board"),
   );
   if (gestures.length === 0) return [];
   const board = await openBoard(browser, site, engine, count, zoom);
@@ -148,6 +148,11 @@ async function measureBoard(browser: Browser, site: string, engine: Engine, coun
   const rows: Row[] = [];
   for (const [name, gesture] of gestures) {
     if (gesture.select) await board.page.evaluate((n) => window.bench?.select(n), gesture.select);
+    if (gesture.panel) {
+      await board.page.evaluate(() => window.bench?.openPanel?.());
+      // The view moves until the panel is seen whole.
+      await board.page.waitForTimeout(1500);
+    }
     const results: Run[] = [];
     const once = () => measure(board, whole, engine, gesture);
     for (let run = 0; run < runs; run++) {

@@ -46,6 +46,8 @@ export async function makePicture(index: number): Promise<Blob> {
 export interface BenchPage {
   /** Selects the first cards. */
   select(count: number): void;
+  /** Opens the prompt panel of a card on the left: a wheel that begins to turn over a panel is the panel's. */
+  openPanel?(): void;
   /** Where a press takes hold of the first card. */
   grip(): [x: number, y: number];
   /** Camera and places of two cards: shows that something moved. */

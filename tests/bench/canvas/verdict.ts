@@ -22,6 +22,7 @@ const EXCELLENT: Record<string, Partial<typeof SMOOTH>> = {
   zoom: SMOOTH,
   "drag one": SMOOTH,
   "drag 200": { ...SMOOTH, p95: 34 },
+  panel: SMOOTH,
   overview: { fps: 55 },
 };
 const READY_WITHIN = 1500;
