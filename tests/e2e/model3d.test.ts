@@ -76,7 +76,7 @@ test("twenty models are drawn, one is turned and stays so, and what is made of i
   // Small enough for all of them to be in view.
   await page.mouse.move(400, 400);
   await page.keyboard.down("Control");
-  await page.mouse.wheel(0, 300);
+  await page.mouse.wheel(0, 200);
   await page.keyboard.up("Control");
   await page.evaluate(
     ([bytes, count]) => {
@@ -93,7 +93,6 @@ test("twenty models are drawn, one is turned and stays so, and what is made of i
   await expect.poll(middles, SLOW).toEqual(Array(MODELS).fill(RED));
   await expect.poll(async () => (await kept()).pictures, SLOW).toBe(4 * MODELS);
 
-  // The last one lies on top.
   await page.locator("[data-node-type='3d']").last().click();
   await page.getByRole("button", { name: /^Move mode is active/ }).click();
   const model = await page.locator("[data-node-type='3d'] canvas").last().boundingBox();
