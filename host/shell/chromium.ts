@@ -14,6 +14,7 @@ import { findBrowser } from "./find-browser.ts";
 import { takeInstanceLock } from "./instance-lock.ts";
 import { createLifecycle } from "./lifecycle.ts";
 import { createLookMemory } from "./look.ts";
+import { setDatabaseAside } from "./page-database.ts";
 import { wrapPageScripts } from "./page-scripts.ts";
 import { startPageServer } from "./page-server.ts";
 import { applyPermissionRule } from "./permissions.ts";
@@ -132,6 +133,7 @@ export async function createChromiumShell(): Promise<Shell> {
     errorBox: dialogs.errorBox,
     pickFolder: dialogs.pickFolder,
     openExternal,
+    setDatabaseAside: (isOpen) => setDatabaseAside(profileDir, isOpen),
     secrets: createSecretBox(),
     fetch,
   };

@@ -66,6 +66,8 @@ export interface FakeShell extends Shell {
   windows: FakeWindow[];
   schemes: string[];
   external: string[];
+  /** Whether each was open. */
+  databasesAside: boolean[];
   errorBoxes: { title: string; text: string }[];
   questions: { parent: ShellWindow | null; options: MessageBoxOptions }[];
   /** Set it to answer the next questions; unset, a question can't be shown. */
@@ -258,6 +260,7 @@ export function createFakeShell(options: FakeShellOptions = {}): FakeShell {
     },
     errorBox: async (title, text) => void shell.errorBoxes.push({ title, text }),
     pickFolder: async () => shell.folder,
+    setDatabaseAside: async (isOpen) => `/aside/${shell.databasesAside.push(isOpen)}`,
     openExternal: async (url) => void shell.external.push(url),
     secrets: {
       available: async () => keyStore,
@@ -272,6 +275,7 @@ export function createFakeShell(options: FakeShellOptions = {}): FakeShell {
     windows: [],
     schemes: [],
     external: [],
+    databasesAside: [],
     errorBoxes: [],
     questions: [],
     folder: null,

@@ -34,6 +34,8 @@ export interface Shell {
   errorBox(title: string, text: string): Promise<void>;
   pickFolder(parent: ShellWindow | null): Promise<string | null>;
   openExternal(url: string): Promise<void>;
+  /** Keeps the pages' database as it is now, and tells where. They begin an empty one, unless it is open. */
+  setDatabaseAside(isOpen: boolean): Promise<string>;
   secrets: SecretBox;
   /** Follows the system's proxy settings. */
   fetch: typeof fetch;

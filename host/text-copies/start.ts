@@ -60,6 +60,16 @@ export async function startTextCopies({ shell, door }: HostContext): Promise<Kep
     return null;
   }
 
+  let aside: Promise<string> | undefined;
+  /** All texts that can't be read ask for it. One time must do: what doesn't help then would fill the disk. */
+  function setDatabaseAside(isOpen: boolean): Promise<string> {
+    aside ??= shell.setDatabaseAside(isOpen).catch((error) => {
+      aside = undefined;
+      throw error;
+    });
+    return aside;
+  }
+
   let settings = await read(SETTINGS).catch((error) => void console.error("[copies]", error));
   removeLeftovers(folder).catch((error) => {
     if (!isMissingError(error)) console.error("[copies]", error);
@@ -74,6 +84,11 @@ export async function startTextCopies({ shell, door }: HostContext): Promise<Kep
       TEXT_COPIES.read,
       ([name]) => [nameOf(name)],
       ([name]) => queues.run(name, () => read(name)),
+    ),
+    door.handle(
+      TEXT_COPIES.setDatabaseAside,
+      ([isOpen]) => [isOpen === true],
+      ([isOpen]) => setDatabaseAside(isOpen),
     ),
   ];
   return {

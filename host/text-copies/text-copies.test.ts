@@ -60,3 +60,9 @@ test("settings are there before a page asks, for the user alone, and a copy that
   await next.ask("text-copies:keep", "settings", Buffer.from("new"));
   expect((await readdir(copies)).filter((name) => name.startsWith("settings.unreadable"))).toHaveLength(1);
 });
+
+test("a database that can't be read is set aside once for each start", async () => {
+  const { ask } = await start();
+  const asked = [false, true].map((isOpen) => ask("text-copies:set-database-aside", isOpen));
+  expect(await Promise.all(asked)).toEqual(["/aside/1", "/aside/1"]);
+});

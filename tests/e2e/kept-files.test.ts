@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -148,6 +148,19 @@ test("pictures are files of the project's folder, which moves without losing one
   await openCanvas(page, project);
   const shown = page.locator("[data-node-type=image] img");
   await expect.poll(() => shown.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0);
+});
+
+test("they are there after the home folder was renamed", async () => {
+  const [project] = await storedProjects(await program.page());
+  if (!project) throw new Error("No project");
+  await program.stop();
+  const renamed = `${program.home}-renamed`;
+  await rename(program.home, renamed);
+  program.home = renamed;
+  const page = await program.restart();
+  await openCanvas(page, project);
+  const picture = page.locator("[data-node-type=image] img");
+  await expect.poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0);
 });
 
 test("a text saved from the canvas is a file of the library", async () => {

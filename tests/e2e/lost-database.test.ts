@@ -5,12 +5,20 @@ import { startStandIns } from "../stand-ins/server.ts";
 import { FirstMinutes } from "../support/first-minutes.ts";
 import { Program, pressLast } from "../support/program.ts";
 
+const PROFILE = ".config/lumavane/browser/Default";
+const DATABASE = "http_app.lumavane.localhost_0.indexeddb.leveldb";
+
+async function createProject(user: FirstMinutes, title: string): Promise<void> {
+  await user.page.getByRole("link", { name: "All projects" }).click();
+  await user.button("New project").first().click();
+  await user.page.getByRole("dialog").getByRole("textbox").first().fill(title);
+  await user.button("Create").click();
+  await user.button("Add node").waitFor();
+}
+
 /** The browser finds out at its next start, and then deletes the whole database. */
 async function damageDatabase(home: string): Promise<void> {
-  const folder = join(
-    home,
-    ".config/lumavane/browser/Default/IndexedDB/http_app.lumavane.localhost_0.indexeddb.leveldb",
-  );
+  const folder = join(home, PROFILE, "IndexedDB", DATABASE);
   const log = (await readdir(folder)).find((name) => name.endsWith(".log"));
   if (!log) throw new Error("The database has no log");
   const bytes = await readFile(join(folder, log));
@@ -23,13 +31,7 @@ test("one damaged byte in the browser's database costs no project, not even of t
   try {
     const user = new FirstMinutes(await program.page());
     await user.speakEnglish();
-    for (const title of ["First film", "Second film"]) {
-      await user.page.getByRole("link", { name: "All projects" }).click();
-      await user.button("New project").first().click();
-      await user.page.getByRole("dialog").getByRole("textbox").first().fill(title);
-      await user.button("Create").click();
-      await user.button("Add node").waitFor();
-    }
+    for (const title of ["First film", "Second film"]) await createProject(user, title);
     await user.page.evaluate(() => {
       addEventListener(
         "beforeunload",
@@ -99,5 +101,29 @@ test("who loses all that the browser kept still has his key, his language and th
   } finally {
     await program.dispose();
     await standIns.close();
+  }
+});
+
+test("a database that the browser can't open is put aside, and the projects come from their copies", async () => {
+  const program = await Program.start();
+  try {
+    const user = new FirstMinutes(await program.page());
+    await user.speakEnglish();
+    await createProject(user, "Film");
+    await program.stop();
+    const database = join(program.home, PROFILE, "IndexedDB", DATABASE);
+    const [list = ""] = (await readdir(database)).filter((name) => name.startsWith("MANIFEST"));
+    await rm(join(database, list));
+
+    const page = await program.restart();
+    await page.getByText("Your projects can't be read right now").waitFor();
+    const notice = page.locator("[data-sonner-toast]", { hasText: "The old database is kept in" });
+    await notice.waitFor({ timeout: 60_000 });
+    const [, aside = ""] = /kept in (\S+)/.exec((await notice.textContent()) ?? "") ?? [];
+    expect(await readdir(join(aside, DATABASE))).toContain("CURRENT");
+    await page.getByRole("link", { name: "All projects" }).click();
+    await page.getByRole("link", { name: "Film" }).waitFor();
+  } finally {
+    await program.dispose();
   }
 });

@@ -5,6 +5,7 @@ import { followEntityRefs } from "../../canvas/generation/script/follow-entity-r
 import { followProviders } from "../../generation/config/let-in-providers.ts";
 import { useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
 import { startPlugins } from "../../plugins/start.ts";
+import { onDatabaseAside } from "../../project/store/host-copy.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { showCutOffTexts } from "./cut-off-texts.ts";
 import { directImport } from "./direct-import.tsx";
@@ -12,6 +13,12 @@ import { showHiddenFiles } from "./hidden-files.ts";
 import { keepRoomForCanvas } from "./room-for-canvas.ts";
 import { showSaveNotices } from "./save-notices.ts";
 import { refuseStrayDrops } from "./stray-drops.ts";
+
+/** They were asked for in vain. */
+function readAiSourcesAgain(): void {
+  const { retry } = useAiSourceStore.getState();
+  retry().catch(() => undefined);
+}
 
 /** What belongs to the page as a whole and to no screen. */
 export function useRootEffects() {
@@ -27,6 +34,7 @@ export function useRootEffects() {
   }, []);
   useEffect(() => followProviders(), []);
   useEffect(() => showSaveNotices(useProjectStore), []);
+  useEffect(() => onDatabaseAside(readAiSourcesAgain), []);
   useEffect(() => keepRoomForCanvas(), []);
   useEffect(() => refuseStrayDrops(), []);
   useEffect(() => showCutOffTexts(), []);

@@ -1,3 +1,4 @@
+import { onDatabaseAside } from "../../project/store/host-copy.ts";
 import type { ProjectState } from "../../project/store/project-store.ts";
 import { dismissNotice, notify } from "../../ui/controls/notify.tsx";
 import { type MessageKey, translate } from "../../ui/i18n/runtime.ts";
@@ -22,11 +23,12 @@ export function showSaveNotices(projects: {
   let told: MessageKey | null = null;
   let timer: ReturnType<typeof setTimeout> | undefined;
   let toldOfCopy = false;
+  const tellOfCopy = (text: string) => {
+    if (!toldOfCopy) notify("warning", text, { key: `${NOTICE}-restored`, duration: 0 });
+    toldOfCopy = true;
+  };
   const tell = () => {
-    if (projects.getState().restored && !toldOfCopy) {
-      toldOfCopy = true;
-      notify("warning", translate("projects.saving.restored"), { key: `${NOTICE}-restored`, duration: 0 });
-    }
+    if (projects.getState().restored) tellOfCopy(translate("projects.saving.restored"));
     const problem = problemOf(projects.getState());
     if (problem === told) return;
     told = problem;
@@ -36,9 +38,12 @@ export function showSaveNotices(projects: {
     else dismissNotice(NOTICE);
   };
   tell();
-  const stop = projects.subscribe(tell);
+  const stops = [
+    projects.subscribe(tell),
+    onDatabaseAside((path) => tellOfCopy(translate("projects.saving.aside", { path }))),
+  ];
   return () => {
     clearTimeout(timer);
-    stop();
+    for (const stop of stops) stop();
   };
 }

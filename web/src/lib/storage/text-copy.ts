@@ -1,7 +1,7 @@
 import { newestWrite } from "../newest-write.ts";
 
 /** The browser deletes the page's whole database when one byte of it is damaged. The host keeps copies in files. */
-export type TextCopies = NonNullable<Window["lumavane"]>["textCopies"];
+export type TextCopies = Pick<NonNullable<Window["lumavane"]>["textCopies"], "keep" | "read">;
 
 export interface CopiedText {
   /** The host's name for it. */

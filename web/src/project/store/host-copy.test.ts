@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { KeyValueStore } from "../../lib/storage/database.ts";
 import { createHostCopy } from "../../lib/storage/text-copy.ts";
-import { withHostCopy } from "./host-copy.ts";
+import { copiedByHost, onDatabaseAside, withHostCopy } from "./host-copy.ts";
 
 /** A page's texts and the host's copies, each start with a new page. */
 function setUp() {
@@ -10,23 +10,46 @@ function setUp() {
   const host = {
     keep: vi.fn(async (name: string, bytes: Uint8Array) => void copies.set(name, bytes)),
     read: vi.fn(async (name: string) => copies.get(name) ?? null),
+    setDatabaseAside: vi.fn(async (isOpen: boolean) => {
+      if (!isOpen) stored.clear();
+      damage.opening = undefined;
+      return "/aside";
+    }),
+  };
+  /** What opening the database fails with, and the texts of which it can't give the value. */
+  const damage: { opening?: Error; lost: Set<string> } = { lost: new Set() };
+  const open = () => {
+    if (damage.opening) throw damage.opening;
+    return stored;
   };
   const disk: KeyValueStore<string> = {
-    get: async (key) => stored.get(key),
-    set: async (key, text) => void stored.set(key, text),
-    remove: async (key) => void stored.delete(key),
-    keys: async () => [...stored.keys()],
+    async get(key) {
+      if (damage.lost.has(key)) throw new DOMException("Failed to read large value", "UnknownError");
+      return open().get(key);
+    },
+    async set(key, text) {
+      open().set(key, text);
+      damage.lost.delete(key);
+    },
+    async remove(key) {
+      open().delete(key);
+      damage.lost.delete(key);
+    },
+    keys: async () => [...open().keys()],
   };
   function start() {
     const copy = createHostCopy({ name: "works", current: () => stored.get("list") ?? "" }, host);
     const onRestored = vi.fn();
-    return { texts: withHostCopy(disk, "list", copy, onRestored), copy, onRestored };
+    return { texts: withHostCopy(disk, "list", copy, onRestored, host), copy, onRestored };
   }
-  return { stored, copies, host, start };
+  return { stored, copies, damage, disk, host, start };
 }
 
 beforeEach(() => void vi.useFakeTimers());
-afterEach(() => void vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
 
 test("the copy follows once a minute and as the page goes, and comes back when the database is empty", async () => {
   const { stored, host, start } = setUp();
@@ -84,4 +107,60 @@ test("a text that follows at once is never overtaken by an older one, and the la
   end();
   await kept;
   expect([host.keep.mock.calls.length, new TextDecoder().decode(copies.get("tasks"))]).toEqual([2, "done"]);
+});
+
+test("a database that can't be read for ten seconds is set aside, and the copy takes its place", async () => {
+  const { stored, copies, damage, host, start } = setUp();
+  const told = vi.fn();
+  const stop = onDatabaseAside(told);
+  const { texts, onRestored } = start();
+  const fails = async (seconds: number) => {
+    await expect(texts.get("list")).rejects.toThrow();
+    await vi.advanceTimersByTimeAsync(seconds * 1000);
+  };
+  stored.set("list", "newer").set("other", "other");
+  damage.opening = new Error("Internal error");
+  await fails(20);
+  await fails(0);
+  expect(host.setDatabaseAside, "without a copy").not.toHaveBeenCalled();
+
+  copies.set("works", new TextEncoder().encode("[1]"));
+  damage.opening = undefined;
+  expect(await texts.get("list")).toBe("newer");
+  damage.opening = new DOMException("Encountered full disk", "QuotaExceededError");
+  await fails(20);
+  await fails(0);
+  damage.opening = undefined;
+  await texts.get("list");
+  damage.opening = new Error("Internal error");
+  await fails(9);
+  await fails(1);
+  expect(host.setDatabaseAside, "a full disk, a short failure").not.toHaveBeenCalled();
+  expect(await texts.get("list")).toBe("[1]");
+  expect([...stored]).toEqual([["list", "[1]"]]);
+
+  // A single value is lost: the others stay.
+  stored.set("other", "other");
+  damage.lost.add("list");
+  await fails(10);
+  expect(await texts.get("list")).toBe("[1]");
+  expect(stored.get("other")).toBe("other");
+  expect(host.setDatabaseAside.mock.calls).toEqual([[false], [true]]);
+  expect([told.mock.calls, onRestored.mock.calls.length]).toEqual([[["/aside"], ["/aside"]], 2]);
+  stop();
+});
+
+test("a store that asks only once gets its short list too, whole or from the copy", async () => {
+  const { stored, copies, damage, disk, host } = setUp();
+  vi.stubGlobal("window", { lumavane: { textCopies: host } });
+  copies.set("works", new TextEncoder().encode("[1]"));
+  const texts = copiedByHost(disk, "list", "works");
+  stored.set("list", "[1, \0\0");
+  expect(await texts.get("list")).toBe("[1]");
+  expect(stored.get("list:unreadable")).toBe("[1, \0\0");
+
+  damage.lost.add("list");
+  const read = texts.get("list");
+  await vi.advanceTimersByTimeAsync(12_000);
+  expect(await read).toBe("[1]");
 });

@@ -1,24 +1,92 @@
 import type { KeyValueStore } from "../../lib/storage/database.ts";
+import { unreadableKey } from "../../lib/storage/guarded-storage.ts";
 import { createHostCopy, type HostCopy } from "../../lib/storage/text-copy.ts";
 
-/** The texts with one that is followed by a copy, and taken back from there when the database doesn't know it. */
+const isJson = (text: string): boolean => {
+  try {
+    return typeof JSON.parse(text) === "object";
+  } catch {
+    return false;
+  }
+};
+
+export interface CopiedTexts extends KeyValueStore<string> {
+  /** Puts the copy in the place of a text that is damaged, and gives it. Nothing when there is none. */
+  restore?(): Promise<string | undefined>;
+}
+
+/** What fails for a shorter time may pass: a slow disk, a browser that has only just started. */
+const PATIENCE_MS = 10_000;
+const RETRY_MS = 1_000;
+
+type DatabaseKeeper = Pick<NonNullable<Window["lumavane"]>["textCopies"], "setDatabaseAside">;
+
+const asideListeners = new Set<(folder: string) => void>();
+/** Tells where the host keeps a database that couldn't be read any more. The page has another one by then. */
+export function onDatabaseAside(listener: (folder: string) => void): () => void {
+  asideListeners.add(listener);
+  return () => void asideListeners.delete(listener);
+}
+
+/**
+ * The texts with one that is followed by a copy, and taken back from there when the database doesn't know it, or can't
+ * be read for long.
+ */
 export function withHostCopy(
   texts: KeyValueStore<string>,
   key: string,
   copy: HostCopy | undefined,
   onRestored: () => void,
-): KeyValueStore<string> {
+  host: DatabaseKeeper | undefined = globalThis.window?.lumavane?.textCopies,
+): CopiedTexts {
   if (!copy) return texts;
+  const failingSince = new Map<string, number>();
+
+  async function restore(): Promise<string | undefined> {
+    const kept = await copy?.read();
+    if (kept === undefined) return undefined;
+    await texts.set(key, kept);
+    onRestored();
+    return kept;
+  }
+
+  /** The text is lost to the page, but not to the user. */
+  async function giveUp(wanted: string, keeper: DatabaseKeeper): Promise<void> {
+    const isOpen = await texts.keys().then(
+      () => true,
+      () => false,
+    );
+    const folder = await keeper.setDatabaseAside(isOpen);
+    await texts.remove(wanted);
+    for (const tell of asideListeners) tell(folder);
+  }
+
+  async function read(wanted: string): Promise<string | undefined> {
+    try {
+      const text = await texts.get(wanted);
+      failingSince.delete(wanted);
+      return text;
+    } catch (error) {
+      const now = performance.now();
+      const since = failingSince.get(wanted) ?? now;
+      failingSince.set(wanted, since);
+      // On a full disk it is as sound as before, and without a copy nothing could take its place.
+      const isFull = error instanceof DOMException && error.name === "QuotaExceededError";
+      if (!host || isFull || now - since < PATIENCE_MS || !isJson((await copy?.read()) ?? "")) throw error;
+      await giveUp(wanted, host);
+      failingSince.delete(wanted);
+      return undefined;
+    }
+  }
+
   return {
     ...texts,
+    restore,
     async get(wanted) {
-      const text = await texts.get(wanted);
-      if (wanted !== key || text !== undefined) return text;
-      const kept = await copy.read();
-      if (kept === undefined) return undefined;
-      await texts.set(key, kept);
-      onRestored();
-      return kept;
+      const text = await read(wanted);
+      if (wanted !== key) return text;
+      // A value whose file was lost in a power cut may be no text.
+      return typeof text === "string" ? text : ((await restore()) ?? text);
     },
     set(changed, text) {
       if (changed === key) copy.changed();
@@ -44,5 +112,28 @@ export function copiedByHost(
       return texts.set(changed, text);
     },
   };
-  return withHostCopy(remembering, key, copy, () => {});
+  if (!copy) return texts;
+  const copied = withHostCopy(remembering, key, copy, () => {});
+
+  /** Most stores ask only once. */
+  async function read(retries = 1 + PATIENCE_MS / RETRY_MS): Promise<string | undefined> {
+    try {
+      return await copied.get(key);
+    } catch (error) {
+      if (retries === 0) throw error;
+    }
+    await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+    return read(retries - 1);
+  }
+
+  return {
+    ...copied,
+    async get(wanted) {
+      if (wanted !== key) return texts.get(wanted);
+      const text = await read();
+      if (text === undefined || isJson(text)) return text;
+      await texts.set(unreadableKey(key), text);
+      return (await copied.restore?.()) ?? text;
+    },
+  };
 }

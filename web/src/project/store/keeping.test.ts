@@ -121,6 +121,19 @@ test("revisions go on from the highest that was read", async () => {
   expect(revision()).toBe(10);
 });
 
+test("a main text of which nothing can be read gives way to its copy", async () => {
+  const disk = new Disk();
+  await disk.set(MAIN, "{");
+  const restore = async () => {
+    await disk.set(MAIN, envelope(3, "kept"));
+    return disk.get(MAIN);
+  };
+  const { useStore, keeper } = createProjectStore({ texts: Object.assign(disk, { restore }) });
+  await keeper.hydrate();
+  expect(useStore.getState()).toMatchObject({ hydrationStatus: "success", projects: [{ id: "kept" }] });
+  expect(disk.texts.get(`${MAIN}:unreadable`)).toBe("{");
+});
+
 test("a second damaged text doesn't push out the first", async () => {
   const disk = new Disk();
   for (const text of ["{1", "{2", "{2"]) {

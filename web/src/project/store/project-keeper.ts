@@ -1,5 +1,5 @@
-import type { KeyValueStore } from "../../lib/storage/database.ts";
 import type { Project } from "../../types/canvas.ts";
+import type { CopiedTexts } from "./host-copy.ts";
 import { joinProjects } from "./join-projects.ts";
 import { formatJournal, readStoredProjects } from "./read-stored.ts";
 import { RepairEntry, writeRepairEntry } from "./repair-journal.ts";
@@ -20,7 +20,7 @@ export interface KeptStore {
 
 /** Where they are kept. */
 export interface ProjectDisk {
-  texts: KeyValueStore<string>;
+  texts: CopiedTexts;
   /** Writes the main text; by default it is put together here. */
   writeMain?(projects: Project[], revision: number): Promise<void>;
 }

@@ -1,6 +1,7 @@
 import type { KeyValueStore } from "../../lib/storage/database.ts";
 import { unreadableKey } from "../../lib/storage/guarded-storage.ts";
 import type { Project } from "../../types/canvas.ts";
+import type { CopiedTexts } from "./host-copy.ts";
 import { CANVAS_STORE_KEY, CANVAS_STORE_REPAIR_KEY } from "./storage-keys.ts";
 import { isStoredProject, normalizeLegacyProjects, readForeignProject } from "./stored-projects.ts";
 
@@ -98,10 +99,22 @@ export interface StoredProjects {
   fromJournal: boolean;
 }
 
+/** Of a main text that is damaged as a whole nothing is left but its copy. */
+async function readMain(texts: CopiedTexts): Promise<Read> {
+  const found = await readRecord(texts, CANVAS_STORE_KEY, parseEnvelope, salvageEnvelope);
+  if (found.state !== "unreadable" || found.record) return found;
+  try {
+    const kept = await texts.restore?.();
+    return kept === undefined ? found : { state: "valid", record: parseEnvelope(kept) };
+  } catch {
+    return found;
+  }
+}
+
 /** Reads both texts. Of two records of the same age the journal is the better one. */
-export async function readStoredProjects(texts: KeyValueStore<string>): Promise<StoredProjects> {
+export async function readStoredProjects(texts: CopiedTexts): Promise<StoredProjects> {
   const [main, journal] = await Promise.all([
-    readRecord(texts, CANVAS_STORE_KEY, parseEnvelope, salvageEnvelope),
+    readMain(texts),
     readRecord(texts, CANVAS_STORE_REPAIR_KEY, parseJournal),
   ]);
   const [envelope, repair] = [main.record, journal.record];

@@ -22,7 +22,7 @@ function useFixedSize() {
 }
 
 /** What opens below a node: its type's own panel, or the one that every kind of generation has. */
-export function NodePanel({ node }: { node: CanvasNode }) {
+export function NodePanel({ node, isSeenThrough }: { node: CanvasNode; isSeenThrough: boolean }) {
   const canvas = useCanvas();
   const panel = useFixedSize();
   useEffect(() => {
@@ -36,7 +36,7 @@ export function NodePanel({ node }: { node: CanvasNode }) {
   const OwnPanel = definition?.Panel;
   if (node.type === "group" || definition?.hidePanel || isMissing) return null;
   return (
-    <div ref={panel} className="node-panel" data-canvas-no-zoom>
+    <div ref={panel} className="node-panel" data-canvas-no-zoom data-seen-through={isSeenThrough || undefined}>
       {OwnPanel ? (
         <OwnPanel ctx={createNodeContext(canvas, node)} onClose={() => canvas.board.set({ dialogNodeId: null })} />
       ) : (

@@ -23,6 +23,8 @@ export const projects: Texts<typeof zh> = {
     damaged: "Some project data is damaged and can't be read. The original was set aside and won't be overwritten.",
     restored:
       "The project database was damaged, so your projects were restored from a backup. Changes from the last minute before that may be missing.",
+    aside:
+      "The project database can't be read, so your work was restored from a backup. Changes from the last minute may be missing. The old database is kept in {{path}}",
   },
   files: {
     damaged: "This project's files can't be shown, because their list is damaged. It won't be overwritten: {{path}}",

@@ -1,0 +1,43 @@
+import { copyFile, link, mkdir, readdir, readFile, rename, stat } from "node:fs/promises";
+import { dirname, join, relative } from "node:path";
+
+/**
+ * Keeps the pages' database in a new folder, as it is now. One that the browser can't open goes there itself, and the
+ * pages begin an empty one.
+ */
+export async function setDatabaseAside(profileDir: string, isOpen: boolean): Promise<string> {
+  const place = join(profileDir, "Default", "IndexedDB");
+  const time = new Date().toISOString().replace(/\..*/, "").replaceAll(":", "-");
+  // Beside the old one: a folder that nobody may write in can't be moved to any other.
+  const folder = `${place}-unreadable-${time}`;
+  if (isOpen) await keepFiles(place, folder);
+  else if (await isLocked(place)) throw new Error("The browser has the page's database open");
+  else await rename(place, folder);
+  return folder;
+}
+
+/** Values and tables are written once, and stay what they are under a second name: that takes neither time nor room. */
+async function keepFiles(place: string, folder: string): Promise<void> {
+  for (const entry of await readdir(place, { recursive: true, withFileTypes: true })) {
+    if (!entry.isFile()) continue;
+    const path = join(entry.parentPath, entry.name);
+    const kept = join(folder, relative(place, path));
+    await mkdir(dirname(kept), { recursive: true, mode: 0o700 });
+    const isFinal = path.includes(".indexeddb.blob") || path.endsWith(".ldb");
+    if (isFinal) await link(path, kept).catch(() => copyFile(path, kept));
+    else await copyFile(path, kept);
+  }
+}
+
+/** The browser locks a file of each database as long as it has it open. Only Linux tells of that. */
+async function isLocked(place: string): Promise<boolean> {
+  const locks = await readFile("/proc/locks", "utf8").catch(() => "");
+  const databases = await readdir(place).catch(() => []);
+  const areLocked = databases.map((name) =>
+    stat(join(place, name, "LOCK")).then(
+      ({ ino }) => locks.includes(`:${ino} `),
+      () => false,
+    ),
+  );
+  return (await Promise.all(areLocked)).includes(true);
+}
