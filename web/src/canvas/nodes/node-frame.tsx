@@ -100,7 +100,7 @@ export const NodeFrame = memo(function NodeFrame({ nodeId }: { nodeId: string })
           <NodeTitle nodeId={nodeId} title={node.title} isShown={isHovered || isSelected} />
         </>
       )}
-      {view.isPanelOpen && <NodePanel node={node} isSeenThrough={view.isConnecting} />}
+      {view.isPanelOpen && <NodePanel node={node} />}
     </>
   );
 });

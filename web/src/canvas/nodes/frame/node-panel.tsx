@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect, useRef } from "react";
 import { getNodeTypeDefinition } from "../../../project/model/node-registry.ts";
 import { isBuiltinNodeType } from "../../../project/model/node-types.ts";
 import type { CanvasNode } from "../../../types/canvas.ts";
-import { useCanvas } from "../../open/canvas-context.ts";
+import { useCanvas, useCanvasState } from "../../open/canvas-context.ts";
 import { revealPanel } from "../../open/view/reveal-panel.ts";
 import { GenerationPanel } from "../../prompt/generation-panel.tsx";
 import { createNodeContext } from "../node-context.ts";
@@ -22,9 +22,10 @@ function useFixedSize() {
 }
 
 /** What opens below a node: its type's own panel, or the one that every kind of generation has. */
-export function NodePanel({ node, isSeenThrough }: { node: CanvasNode; isSeenThrough: boolean }) {
+export function NodePanel({ node }: { node: CanvasNode }) {
   const canvas = useCanvas();
   const panel = useFixedSize();
+  const isConnecting = useCanvasState((state) => state.connecting !== null);
   useEffect(() => {
     const { board } = canvas;
     const { freshNodeId } = board.getState();
@@ -36,7 +37,7 @@ export function NodePanel({ node, isSeenThrough }: { node: CanvasNode; isSeenThr
   const OwnPanel = definition?.Panel;
   if (node.type === "group" || definition?.hidePanel || isMissing) return null;
   return (
-    <div ref={panel} className="node-panel" data-canvas-no-zoom data-seen-through={isSeenThrough || undefined}>
+    <div ref={panel} className="node-panel" data-canvas-no-zoom data-connecting={isConnecting || undefined}>
       {OwnPanel ? (
         <OwnPanel ctx={createNodeContext(canvas, node)} onClose={() => canvas.board.set({ dialogNodeId: null })} />
       ) : (
