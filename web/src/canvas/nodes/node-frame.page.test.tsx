@@ -13,6 +13,7 @@ import { focusNode } from "../open/actions/focus-node.ts";
 import { createBoard } from "../open/board.ts";
 import { CanvasContext } from "../open/canvas-context.ts";
 import { type OpenCanvas, openCanvas } from "../open/open-canvas.ts";
+import { revealNodes } from "../open/view/reveal-panel.ts";
 import { NodeControls } from "../page/node-controls.tsx";
 import { listenToKeys } from "../page/shortcuts.ts";
 import { CanvasSurface } from "../surface/canvas-surface.tsx";
@@ -151,6 +152,24 @@ test("an open panel has the same size and place below its node at every zoom, an
       points.map((element) => box.contains(element)),
       `${k}`,
     ).not.toContain(false);
+  }
+});
+
+test("a node that was brought into view has its toolbar above its title, and one out of view has none", async () => {
+  await show([node("t", "text", 300)]);
+  canvas.board.set({ selectedNodeIds: new Set(["t"]) });
+  const bar = page.getByRole("toolbar", { name: "t", exact: true });
+  await expect.element(bar).toBeVisible();
+  const toolbar = bar.element();
+  for (const k of [0.4, 1, 2]) {
+    canvas.camera.set({ x: 0, y: -1000, k });
+    canvas.camera.flush();
+    expect(getComputedStyle(toolbar).visibility).toBe("hidden");
+    revealNodes(canvas, { x: 300, y: 150, width: 300, height: 200 });
+    await new Promise((done) => setTimeout(done, 400));
+    await expect.element(bar).toBeVisible();
+    const title = page.getByTitle("Double-click to rename the node").element();
+    expect(toolbar.getBoundingClientRect().bottom).toBeLessThanOrEqual(title.getBoundingClientRect().top);
   }
 });
 
