@@ -4,17 +4,45 @@ import type { AgentCanvasNode } from "../../lib/desktop/agent-canvas.ts";
 import { getFalProfile } from "../../lib/models/fal/profiles.ts";
 import { checkOptions } from "../../lib/models/fal/provider-options.ts";
 import { referenceKindOf } from "../../project/graph/references.ts";
-import { knownNode } from "../../project/model/node-fields.ts";
+import { isOwnNodeType, knownNode } from "../../project/model/node-fields.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
-import type { CanvasNode } from "../../types/canvas.ts";
+import type { CanvasNode, ImageItem, NodeField, NodeMetadata } from "../../types/canvas.ts";
 
 /** The four views of a model. */
 const MODEL_VIEWS = 4;
 const INLINE_DATA = /^data:[\w.+/-]+[;,]/;
+/** Leads nowhere outside of this page. */
+const PAGE_ADDRESS = /^blob:https?:\S+$/;
+
+/** They say how a result was typed, sent and shown. */
+const FOR_PANELS: readonly string[] = [
+  "typedPrompt",
+  "mentions",
+  "references",
+  "generationType",
+  "mask",
+  "freeResize",
+] satisfies NodeField[];
+
+/** What the agent can use of a node: each picture is read, and paid, with every look at the canvas. */
+function usefulMetadata({ type, metadata }: CanvasNode): NodeMetadata {
+  if (!isOwnNodeType(type)) return metadata;
+  const { status, images, primaryImageId, texts, primaryTextId, ...rest } = metadata;
+  /** Its node tells the same of it. */
+  const isAlone = (items: readonly Pick<ImageItem, "status">[] = []) =>
+    status === "success" && items.length === 1 && items[0]?.status === "success";
+  return {
+    ...Object.fromEntries(Object.entries(rest).filter(([field]) => !FOR_PANELS.includes(field))),
+    status,
+    ...(!isAlone(images) && { images, primaryImageId }),
+    ...(!isAlone(texts) && { texts, primaryTextId }),
+  };
+}
 
 /** Without media as texts: one picture would fill a conversation. What kind it was stays. Plug-ins may keep functions. */
 function withoutInlineData(value: unknown): unknown {
   if (typeof value === "function" || typeof value === "symbol") return undefined;
+  if (typeof value === "string" && PAGE_ADDRESS.test(value)) return undefined;
   if (typeof value === "string") return INLINE_DATA.exec(value)?.[0] ?? value;
   if (typeof value !== "object" || value === null) return value;
   if (Array.isArray(value)) return value.map(withoutInlineData);
@@ -45,7 +73,7 @@ function wholeNodeOf(node: CanvasNode, config: AiConfig): AgentCanvasNode {
   const referenceKind = referenceKindOf(node);
   const generationContract = contractOf(knownNode(node), config);
   return {
-    ...(withoutInlineData(own) as CanvasNode),
+    ...(withoutInlineData({ ...own, metadata: usefulMetadata(own) }) as CanvasNode),
     ...(referenceKind && { referenceKind }),
     ...(node.type === "3d" && { referenceCount: MODEL_VIEWS }),
     ...(generationContract && { generationContract }),

@@ -68,10 +68,7 @@ async function carryOut(host: CanvasHost, entries: readonly Entry[]): Promise<vo
   const now = entries.filter((entry) => !entry.outcome && !later.includes(entry));
   if (now.length > 0) layOut(host, now);
   answer(left("script_assign_entity_ref"), (op) => assignEntityRef(projectId, host.getNodes(), op));
-  const named = new Map(entries.flatMap(({ op }) => (op?.type === "add_node" && op.title ? [[op.id, op.title]] : [])));
-  for (const entry of left("run_generation")) {
-    if (entry.op) entry.outcome = await startGeneration(host, entry.op, named.get(entry.op.nodeId));
-  }
+  for (const entry of left("run_generation")) if (entry.op) entry.outcome = await startGeneration(host, entry.op);
   for (const entry of left(...RUNS)) if (entry.op) entry.outcome = await startStoryboard(host, entry.op);
 }
 

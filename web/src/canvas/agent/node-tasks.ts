@@ -30,6 +30,10 @@ export function listNodeTasks(tasks: readonly RemoteMediaTask[]): NodeTask[] {
   });
 }
 
+/** Whether it ended without its result, which its service may still have. One that was never taken has no id there. */
+export const isLost = ({ status, remoteTaskId }: RemoteMediaTask): boolean =>
+  status === "timed_out" || (status === "failed" && remoteTaskId !== undefined);
+
 /** The newest generation that writes into the node or was started from it, as far as it has tasks. */
 export function latestTaskOf(canvasId: string, nodeId: string): RemoteMediaTask | undefined {
   const isOfNode = ({ target }: RemoteMediaTask) =>
@@ -44,6 +48,7 @@ export function latestTaskOf(canvasId: string, nodeId: string): RemoteMediaTask 
     run.find(({ status }) => isActiveRemoteStatus(status)) ??
     run.find(({ status }) => status === "succeeded") ??
     run.find(({ status }) => status === "submission_unknown") ??
+    run.find(isLost) ??
     newest.task
   );
 }
