@@ -8,6 +8,8 @@ import { refuseOwnData } from "../files/own-data.ts";
 const DOWNLOAD_TIMEOUT_MS = 600_000;
 const MAX_MEDIA_BYTES = 500 * 2 ** 20;
 const MAX_TEXT_BYTES = 2 ** 20;
+/** A node shows its file at an address that only the page can open. */
+const FILES_OF_NODES = "画布节点的文件请传绝对路径：工作区目录 + 节点 assetRef 的 relativePath";
 const TOO_LARGE = "素材超过 500MB 大小上限";
 
 export interface Page {
@@ -120,7 +122,7 @@ function readDataAddress(address: string): Medium {
 
 async function download(send: typeof fetch, address: string, signal?: AbortSignal): Promise<Medium> {
   const url = URL.parse(address);
-  if (!isWebAddress(url)) throw new Error("下载失败：只支持 http(s) 地址");
+  if (!isWebAddress(url)) throw new Error(`下载失败：只支持 http(s) 地址。${FILES_OF_NODES}`);
   const ends = [AbortSignal.timeout(DOWNLOAD_TIMEOUT_MS), ...(signal ? [signal] : [])];
   const ended = AbortSignal.any(ends);
   const response = await fetchFollowing(withoutSilenceLimit(send), url, {

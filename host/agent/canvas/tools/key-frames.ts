@@ -7,6 +7,7 @@ import { chooseModel3dViews, type Model3dSelection, reference3dSelections } from
 import { type ChosenModel, chooseImageModel } from "./models.ts";
 import { entitiesOf } from "./script-assets.ts";
 import { findScript } from "./script-node.ts";
+import { SENT_AS_IS } from "./shots.ts";
 import { type CanvasTools, defineTool, fields, listOf, number, outcomeText, text } from "./tool.ts";
 import { GENERATION_WAIT_HINT } from "./wait-hint.ts";
 
@@ -25,8 +26,7 @@ export const createKeyFrameTools = (tools: CanvasTools) => ({
   }>({
     name: "canvas_script_compile_prompts",
     label: "回写合成提示词",
-    description:
-      "把你编译好的最终提示词批量回写脚本节点（一键合成的存储通道）。先按 lumavane-director skill 中提示词编译器的交付规则，依据镜头字段、实体和全局风格，为每镜编译面向模型的 finalPrompt（运镜全文只说一次，声音用官方符号，末段写约束，资产名写在句中）和 storyboardPrompt（静态关键帧：进行中的瞬间，无运镜和声音），再用本工具一次写入全部镜头。本工具只改 finalPrompt 和可选的 storyboardPrompt，并把 composed 重置为草稿（由用户逐镜确认），不触碰其他镜头字段。",
+    description: `把你编译好的最终提示词批量回写脚本节点（一键合成的存储通道）。先按 lumavane-director skill 中提示词编译器的交付规则，依据镜头字段、实体和全局风格，为每镜编译面向模型的 finalPrompt（运镜全文只说一次，声音用官方符号，末段写约束，资产名写在句中）和 storyboardPrompt（静态关键帧：进行中的瞬间，无运镜和声音；${SENT_AS_IS}），再用本工具一次写入全部镜头。本工具只改 finalPrompt 和可选的 storyboardPrompt，并把 composed 重置为草稿（由用户逐镜确认），不触碰其他镜头字段。`,
     promptSnippet: "把每镜编译好的 finalPrompt（含可选 storyboardPrompt）批量回写脚本节点（composed 重置为草稿）。",
     parameters: fields(
       {

@@ -1,17 +1,37 @@
 import type { ToolDefinition } from "@earendil-works/pi-coding-agent";
-import type { CanvasImageDetail } from "#lib/desktop/agent.ts";
+import type { AgentProjectEntry, CanvasImageDetail } from "#lib/desktop/agent.ts";
+import type { AgentCanvasNode } from "#lib/desktop/agent-canvas.ts";
+import { readScriptRecord } from "#lib/script/read-record.ts";
 import { pageOf } from "../library.ts";
+import { entitiesOf } from "./script-assets.ts";
 import { formatBytes } from "./sizes.ts";
 import { type CanvasTools, defineTool, fields, number, oneOf, pictureResult, text } from "./tool.ts";
 
-export const createReadingTools = ({ snapshot, told, readImage }: CanvasTools) => ({
+/** Shots tell their description once more, in runs: those are for the page. */
+const textToRead = (value: object): string =>
+  JSON.stringify(value, (field, part: unknown) => (field === "descriptionRich" ? undefined : part));
+
+/** The characters, scenes and props of the scripts among the nodes, which name them by their ids alone. */
+function castOf(tools: CanvasTools, nodes: readonly AgentCanvasNode[]) {
+  const ids = nodes.flatMap(({ metadata }) => {
+    const { entityIds, output } = readScriptRecord(metadata.script);
+    return [...entityIds, ...output.shots.flatMap(({ entityRefs }) => entityRefs)];
+  });
+  const cast = entitiesOf(tools)?.filter(({ id }) => ids.includes(id)) ?? [];
+  return cast.length > 0 ? { entities: cast.map(({ projectId: _, refs: __, ...entity }) => entity) } : {};
+}
+
+export const createReadingTools = (tools: CanvasTools) => ({
   state: defineTool({
     name: "canvas_get_state",
     label: "读取画布状态",
     description: "按需返回当前画布快照（节点、连线、选中项、视口）。需要了解现有结构或获取节点 id 时调用。",
     promptSnippet: "需要了解画布现状、选区或获取节点 id 时调用。",
     parameters: fields({}),
-    run: () => JSON.stringify(snapshot()),
+    run() {
+      const canvas = tools.snapshot();
+      return textToRead({ ...canvas, ...castOf(tools, canvas.nodes) });
+    },
   }),
 
   selection: defineTool({
@@ -22,14 +42,14 @@ export const createReadingTools = ({ snapshot, told, readImage }: CanvasTools) =
     promptSnippet: "返回当前画布选中的节点列表（不含全量画布）。",
     parameters: fields({}),
     run() {
-      const { nodes, selectedNodeIds } = snapshot();
+      const { nodes, selectedNodeIds } = tools.snapshot();
       const selected = new Set(selectedNodeIds);
       const chosen = nodes.filter(({ id }) => selected.has(id));
-      return JSON.stringify({ nodes: chosen, count: chosen.length });
+      return textToRead({ nodes: chosen, count: chosen.length, ...castOf(tools, chosen) });
     },
   }),
 
-  image: viewImage(readImage),
+  image: viewImage(tools.readImage),
 
   projects: defineTool<{ keyword?: string; page?: number; pageSize?: number }>({
     name: "canvas_list_projects",
@@ -44,9 +64,9 @@ export const createReadingTools = ({ snapshot, told, readImage }: CanvasTools) =
     }),
     run({ keyword, page = 1, pageSize }) {
       // Each title on a line of its own, so that no keyword matches across two of them.
-      const titles = ({ title, canvases }: (typeof told.projects)[number]) =>
+      const titles = ({ title, canvases }: AgentProjectEntry) =>
         [title, ...canvases.map((canvas) => canvas.title)].join("\n");
-      const { items, total } = pageOf(told.projects, titles, { keyword, page, pageSize });
+      const { items, total } = pageOf(tools.told.projects, titles, { keyword, page, pageSize });
       return JSON.stringify({ projects: items, total, page });
     },
   }),

@@ -85,7 +85,7 @@ export function createShotTools(tools: CanvasTools) {
     update: defineTool<ShotArguments & SoundArguments & { nodeId: string; shotId: string }>({
       name: "canvas_script_update_shot",
       label: "修改镜头",
-      description: `修改脚本节点的一条镜头，按 shotId 定位，no 和 origin 不可修改。支持全部字段：description、shotSize、angle、movement、duration、mood（自由文本）、sfx、dialogue、storyboardPrompt（静态关键帧提示词，空文本表示未设置）、entityRefs（${ENTITY_NAMES}）以及 sfxAudioNodeId / dialogueAudioNodeId（${SOUND_NODES}）。`,
+      description: `修改脚本节点的一条镜头，按 shotId 定位，no 和 origin 不可修改。支持全部字段：description、shotSize、angle、movement、duration、mood（自由文本）、sfx、dialogue、storyboardPrompt（静态关键帧提示词，${SENT_AS_IS}；空文本表示未设置）、entityRefs（${ENTITY_NAMES}）以及 sfxAudioNodeId / dialogueAudioNodeId（${SOUND_NODES}）。`,
       promptSnippet: "按 shotId 更新脚本节点中一条镜头的任意字段（含实体名称引用列表）。",
       parameters: fields({ nodeId: text(), shotId: text(), ...SHOT_WITH_SOUNDS }, ["nodeId", "shotId"]),
       changes: true,
@@ -115,7 +115,7 @@ export function createShotTools(tools: CanvasTools) {
     add: defineTool<ShotArguments & SoundArguments & { nodeId: string }>({
       name: "canvas_script_add_shot",
       label: "追加镜头",
-      description: `向脚本节点追加一条镜头，写入全部字段（description、shotSize、angle、movement、duration、mood、sfx、dialogue、storyboardPrompt、sfxAudioNodeId、dialogueAudioNodeId、entityRefs）。storyboardPrompt 为静态关键帧提示词（进行中的瞬间，无运镜和声音），空文本表示未设置。entityRefs 为${ENTITY_NAMES}。两个音频 id 为${SOUND_NODES}。镜头序号自动编排。`,
+      description: `向脚本节点追加一条镜头，写入全部字段（description、shotSize、angle、movement、duration、mood、sfx、dialogue、storyboardPrompt、sfxAudioNodeId、dialogueAudioNodeId、entityRefs）。storyboardPrompt 为静态关键帧提示词（进行中的瞬间，无运镜和声音；${SENT_AS_IS}），空文本表示未设置。entityRefs 为${ENTITY_NAMES}。两个音频 id 为${SOUND_NODES}。镜头序号自动编排。`,
       promptSnippet: "向脚本节点追加一条镜头（全字段 + 实体名称引用）。可携带画布音频节点 id 作为音效/台词音频。",
       parameters: fields({ nodeId: text(), ...SHOT_WITH_SOUNDS }, ["nodeId"]),
       changes: true,
@@ -151,7 +151,7 @@ export function createShotTools(tools: CanvasTools) {
     replace: defineTool<{ nodeId: string; shots: Replacement[] }>({
       name: "canvas_script_replace_shots",
       label: "替换分镜",
-      description: `整体替换脚本节点的全部镜头（清空现有镜头后写入新列表）。每次调用都写入完整的创作结果；要保留部分旧镜头，先用 canvas_get_state 读取并合并进 shots。改进已有脚本时，逐镜传 replacesShotId=旧 shotId 延续镜头身份，该镜头已生成的分镜图和视频映射会保留；镜头顺序有变时必须逐镜传；镜头数量和顺序完全一致时可全部不传，系统按位沿用。镜头支持 storyboardPrompt（静态关键帧提示词，进行中的瞬间，无运镜和声音；空文本表示未设置）。entityRefs 为${ENTITY_NAMES}。`,
+      description: `整体替换脚本节点的全部镜头（清空现有镜头后写入新列表）。每次调用都写入完整的创作结果；要保留部分旧镜头，先用 canvas_get_state 读取并合并进 shots。改进已有脚本时，逐镜传 replacesShotId=旧 shotId 延续镜头身份，该镜头已生成的分镜图和视频映射会保留；镜头顺序有变时必须逐镜传；镜头数量和顺序完全一致时可全部不传，系统按位沿用。镜头支持 storyboardPrompt（静态关键帧提示词，进行中的瞬间，无运镜和声音；${SENT_AS_IS}；空文本表示未设置）。entityRefs 为${ENTITY_NAMES}。`,
       promptSnippet: "一次性替换脚本节点全部分镜（整批写入，含实体名称引用；迭代时回带 replacesShotId 延续镜头身份）。",
       parameters: fields(
         { nodeId: text(), shots: listOf(fields({ ...SHOT, replacesShotId: text() }), { maxItems: MOST_SHOTS }) },
@@ -216,6 +216,8 @@ function keepShotIds(wanted: readonly Replacement[], old: readonly ScriptShot[])
   return named;
 }
 
+/** Of the prompt of a key frame. */
+export const SENT_AS_IS = "原样发给生图模型，要写出画风和每个人物的名字、外貌";
 const ENTITY_NAMES =
   "实体名称列表，必须是已创建资产的实体名，先用 canvas_script_asset 创建；有不存在的名称时整次调用失败，并列出可用实体";
 const SOUND_NODES = "画布音频节点 id，空文本清除该音频";
