@@ -18,16 +18,12 @@ export interface PausedRequest {
   responseHeaders?: Header[];
 }
 
-const patterns = (urlPattern: string, ...stages: string[]) =>
-  stages.map((requestStage) => ({ urlPattern, resourceType: "XHR", requestStage }));
-
-const allow = (leave: Record<string, string>): Header[] =>
-  Object.entries(leave).map(([name, value]) => ({ name: `Access-Control-${name}`, value }));
+const answersOf = (urlPattern: string) => ({ urlPattern, resourceType: "XHR", requestStage: "Response" });
 
 /**
- * Lets pages of one origin read what some services answer, whatever those say about pages; nothing with cookies. Requests
- * are paused before they are sent and before the first byte of the answer: its bytes never come by here. `watched` is
- * what the shell pauses besides.
+ * Lets pages of one origin read what some services answer, whatever those say about pages; nothing with cookies. An
+ * answer is paused before its first byte: the bytes themselves never come by here. `watched` is what the shell pauses
+ * besides.
  */
 export function createAnswers(pageOrigin: string, watched: object[]) {
   let origins: readonly string[] = [];
@@ -39,8 +35,8 @@ export function createAnswers(pageOrigin: string, watched: object[]) {
     session.send("Fetch.enable", {
       patterns: [
         ...watched,
-        ...origins.flatMap((origin) => patterns(`${origin}/*`, "Request", "Response")),
-        ...[...ledTo.values()].flatMap((address) => patterns(address.replaceAll(/[*?\\]/g, "\\$&"), "Response")),
+        ...origins.map((origin) => answersOf(`${origin}/*`)),
+        ...[...ledTo.values()].map((address) => answersOf(address.replaceAll(/[*?\\]/g, "\\$&"))),
       ],
     });
 
@@ -57,17 +53,26 @@ export function createAnswers(pageOrigin: string, watched: object[]) {
     const { requestId, redirectedRequestId = "", request, responseStatusCode: code = 0 } = paused;
     const wasLed = ledTo.delete(redirectedRequestId);
     if (!code || !(wasLed || isLetIn(request.url))) throw new Error("This answer isn't for the page");
-    if (code >= 300 && code < 400) await follow(session, paused);
+    // Before most requests the browser asks whether it may send them, which many servers refuse as unknown.
+    const method = request.headers["Access-Control-Request-Method"];
+    if (!method && code >= 300 && code < 400) await follow(session, paused);
+    const leave = {
+      // On its way from one server to another a request loses the name of its page.
+      "Allow-Origin": (redirectedRequestId && request.headers.Origin) || pageOrigin,
+      "Expose-Headers": "*",
+      ...(method && {
+        "Allow-Methods": method,
+        "Allow-Headers": request.headers["Access-Control-Request-Headers"] ?? "",
+      }),
+    };
     await session.send("Fetch.continueResponse", {
       requestId,
-      responseCode: code,
+      responseCode: method ? 204 : code,
       // The browser has no phrase for the codes of many gateways, HTTP/2 sends none, and an empty one is refused.
       responsePhrase: paused.responseStatusText || " ",
       responseHeaders: [
         ...(paused.responseHeaders ?? []).filter(({ name }) => !/^access-control-/i.test(name)),
-        // On its way from one server to another a request loses the name of its page.
-        ...allow({ "Allow-Origin": (redirectedRequestId && request.headers.Origin) || pageOrigin }),
-        ...allow({ "Expose-Headers": "*" }),
+        ...Object.entries(leave).map(([name, value]) => ({ name: `Access-Control-${name}`, value })),
       ],
     });
   }
@@ -78,23 +83,13 @@ export function createAnswers(pageOrigin: string, watched: object[]) {
       origins = list;
       return watch(session);
     },
-    /** Lets a paused request go on; false when it is none of these. */
+    /** Lets an answer go on; false when it is a request that is paused. */
     take(session: DevtoolsSession, paused: PausedRequest): boolean {
-      const { requestId, request, responseStatusCode, responseErrorReason } = paused;
-      if (responseStatusCode || responseErrorReason) {
-        const goOnAsItCame = () => session.send("Fetch.continueResponse", { requestId });
-        letRead(session, paused)
-          .catch(goOnAsItCame)
-          .catch(() => {});
-        return true;
-      }
-      // Before most requests the browser asks whether it may send them. Many servers refuse that as unknown, and some
-      // break off: they aren't asked.
-      const method = request.headers["Access-Control-Request-Method"];
-      if (!method || !isLetIn(request.url)) return false;
-      const headers = request.headers["Access-Control-Request-Headers"] ?? "";
-      const responseHeaders = allow({ "Allow-Origin": pageOrigin, "Allow-Methods": method, "Allow-Headers": headers });
-      session.send("Fetch.fulfillRequest", { requestId, responseCode: 204, responseHeaders }).catch(() => {});
+      if (!paused.responseStatusCode && !paused.responseErrorReason) return false;
+      const goOnAsItCame = () => session.send("Fetch.continueResponse", { requestId: paused.requestId });
+      letRead(session, paused)
+        .catch(goOnAsItCame)
+        .catch(() => {});
       return true;
     },
   };

@@ -83,10 +83,41 @@ export function connectDevtools(output: Writable, input: Readable): Devtools {
   };
 }
 
+const [QUOTE, BACKSLASH, U] = Buffer.from('"\\u');
+const LONGEST_TEXT = 1_000_000;
+
+/**
+ * Leaves out the end of long texts inside the messages. With each request that it pauses the browser sends the whole
+ * body, of a film too, which nobody here reads.
+ */
+function createShortener(): (data: Buffer) => Buffer {
+  /** In characters, -1 between two texts. */
+  let length = -1;
+  /** How many more bytes may belong to an escaped character. */
+  let escaped = 0;
+  return (data) => {
+    let end = 0;
+    for (let at = 0; at < data.length; at += 1) {
+      const byte = data[at] as number;
+      if (escaped > 0) escaped = escaped === 5 && byte !== U ? 0 : escaped - 1;
+      else {
+        if (length >= 0) length += 1;
+        if (byte === BACKSLASH) escaped = 5;
+        else if (byte === QUOTE) length = length < 0 ? 0 : -1;
+      }
+      if (length > LONGEST_TEXT) continue;
+      data[end] = byte;
+      end += 1;
+    }
+    return data.subarray(0, end);
+  };
+}
+
 function readTexts(input: Readable, receive: (text: string) => void): void {
+  const shorten = createShortener();
   let parts: Buffer[] = [];
   input.on("data", (data: Buffer) => {
-    let rest = data;
+    let rest = shorten(data);
     for (let end = rest.indexOf(0); end >= 0; end = rest.indexOf(0)) {
       parts.push(rest.subarray(0, end));
       const text = Buffer.concat(parts).toString();
@@ -94,6 +125,7 @@ function readTexts(input: Readable, receive: (text: string) => void): void {
       rest = rest.subarray(end + 1);
       receive(text);
     }
-    parts.push(rest);
+    // Even an empty part would keep all that was read with it.
+    if (rest.length > 0) parts.push(rest);
   });
 }
