@@ -7,9 +7,13 @@ import { entitiesOf } from "./script-assets.ts";
 import { formatBytes } from "./sizes.ts";
 import { type CanvasTools, defineTool, fields, number, oneOf, pictureResult, text } from "./tool.ts";
 
-/** Shots tell their description once more, in runs: those are for the page. */
+/**
+ * What only the tools need: the description of a shot once more, in runs, and a copy of each long task, whose id isn't the
+ * one at its service. How tasks go has a tool of its own.
+ */
+const FOR_TOOLS = ["descriptionRich", "remoteTask"];
 const textToRead = (value: object): string =>
-  JSON.stringify(value, (field, part: unknown) => (field === "descriptionRich" ? undefined : part));
+  JSON.stringify(value, (field, part: unknown) => (FOR_TOOLS.includes(field) ? undefined : part));
 
 /** The characters, scenes and props of the scripts among the nodes, which name them by their ids alone. */
 function castOf(tools: CanvasTools, nodes: readonly AgentCanvasNode[]) {

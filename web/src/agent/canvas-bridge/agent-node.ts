@@ -22,6 +22,7 @@ const FOR_PANELS: readonly string[] = [
   "generationType",
   "mask",
   "freeResize",
+  "isSubmitting",
 ] satisfies NodeField[];
 
 /** What the agent can use of a node: each picture is read, and paid, with every look at the canvas. */
