@@ -24,7 +24,8 @@ export function keepRuns(type: string, before: NodeMetadata, after: NodeMetadata
   if (!isOwnNodeType(type)) return after;
   const { remoteTask, isSubmitting, images = [], status, errorDetails } = before;
   const { remoteTask: _, isSubmitting: __, ...given } = after;
-  const isOrdered = isSubmitting || [before, ...images].some(isOpen);
+  // The flag stays when the order is over.
+  const isOrdered = (isSubmitting && status === "loading") || [before, ...images].some(isOpen);
   return {
     ...given,
     ...(remoteTask && { remoteTask }),
