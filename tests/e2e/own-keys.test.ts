@@ -124,6 +124,8 @@ test("a script out of a settings file makes the picture, in place of a request",
     .getByRole("dialog")
     .locator("input[type=file]")
     .setInputFiles({ name: "a.json", mimeType: "application/json", buffer });
+  // The key that was entered before isn't in the file.
+  await page.getByRole("alertdialog").getByRole("button", { name: "Import settings" }).click();
   await page.getByText("Settings and preferences imported").waitFor();
   await button("Close").click();
 
