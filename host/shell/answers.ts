@@ -20,6 +20,9 @@ export interface PausedRequest {
 
 const answersOf = (urlPattern: string) => ({ urlPattern, resourceType: "XHR", requestStage: "Response" });
 
+const allow = (leave: Record<string, string>): Header[] =>
+  Object.entries(leave).map(([name, value]) => ({ name: `Access-Control-${name}`, value }));
+
 /**
  * Lets pages of one origin read what some services answer, whatever those say about pages; nothing with cookies. An
  * answer is paused before its first byte: the bytes themselves never come by here. `watched` is what the shell pauses
@@ -49,30 +52,29 @@ export function createAnswers(pageOrigin: string, watched: object[]) {
     await watch(session);
   }
 
-  async function letRead(session: DevtoolsSession, paused: PausedRequest): Promise<void> {
+  async function letRead(session: DevtoolsSession, paused: PausedRequest): Promise<unknown> {
     const { requestId, redirectedRequestId = "", request, responseStatusCode: code = 0 } = paused;
     const wasLed = ledTo.delete(redirectedRequestId);
-    if (!code || !(wasLed || isLetIn(request.url))) throw new Error("This answer isn't for the page");
-    // Before most requests the browser asks whether it may send them, which many servers refuse as unknown.
+    if (!code || !(wasLed || isLetIn(request.url))) return session.send("Fetch.continueResponse", { requestId });
+    // Before most requests the browser asks whether it may send them. Many servers refuse that as unknown, and some lead
+    // elsewhere at once.
     const method = request.headers["Access-Control-Request-Method"];
-    if (!method && code >= 300 && code < 400) await follow(session, paused);
-    const leave = {
-      // On its way from one server to another a request loses the name of its page.
-      "Allow-Origin": (redirectedRequestId && request.headers.Origin) || pageOrigin,
-      "Expose-Headers": "*",
-      ...(method && {
-        "Allow-Methods": method,
-        "Allow-Headers": request.headers["Access-Control-Request-Headers"] ?? "",
-      }),
-    };
-    await session.send("Fetch.continueResponse", {
+    if (method) {
+      const headers = request.headers["Access-Control-Request-Headers"] ?? "";
+      const responseHeaders = allow({ "Allow-Origin": pageOrigin, "Allow-Methods": method, "Allow-Headers": headers });
+      return session.send("Fetch.fulfillRequest", { requestId, responseCode: 204, responseHeaders });
+    }
+    if (code >= 300 && code < 400) await follow(session, paused);
+    // On its way from one server to another a request loses the name of its page.
+    const reader = (redirectedRequestId && request.headers.Origin) || pageOrigin;
+    return session.send("Fetch.continueResponse", {
       requestId,
-      responseCode: method ? 204 : code,
+      responseCode: code,
       // The browser has no phrase for the codes of many gateways, HTTP/2 sends none, and an empty one is refused.
       responsePhrase: paused.responseStatusText || " ",
       responseHeaders: [
         ...(paused.responseHeaders ?? []).filter(({ name }) => !/^access-control-/i.test(name)),
-        ...Object.entries(leave).map(([name, value]) => ({ name: `Access-Control-${name}`, value })),
+        ...allow({ "Allow-Origin": reader, "Expose-Headers": "*" }),
       ],
     });
   }
@@ -86,9 +88,9 @@ export function createAnswers(pageOrigin: string, watched: object[]) {
     /** Lets an answer go on; false when it is a request that is paused. */
     take(session: DevtoolsSession, paused: PausedRequest): boolean {
       if (!paused.responseStatusCode && !paused.responseErrorReason) return false;
-      const goOnAsItCame = () => session.send("Fetch.continueResponse", { requestId: paused.requestId });
+      // What the browser refuses to change goes on as it came: nothing waits for ever.
       letRead(session, paused)
-        .catch(goOnAsItCame)
+        .catch(() => session.send("Fetch.continueResponse", { requestId: paused.requestId }))
         .catch(() => {});
       return true;
     },

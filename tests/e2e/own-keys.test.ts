@@ -2,6 +2,7 @@ import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import type { StandInReply } from "../stand-ins/contract.ts";
 import { makePicture } from "../stand-ins/media.ts";
 import { type StandIns, startStandIns } from "../stand-ins/server.ts";
 import { Program } from "../support/program.ts";
@@ -144,7 +145,16 @@ test("a script out of a settings file makes the picture, in place of a request",
 
 test("a provider that lets in no pages answers as soon as its address is entered, until it is deleted", async () => {
   const address = `${standIns.url.replace("127.0.0.1", "localhost")}/closed`;
-  const read = () => page.evaluate((url) => fetch(url).then(({ status }) => status, String), `${address}/v1/models`);
+  const read = (url = `${address}/v1/models`) => {
+    const ask = (where: string) => fetch(where, { headers: { authorization: "Bearer closed" } });
+    return page.evaluate(`(${ask})("${url}").then(({ status }) => status, String)`);
+  };
+  const answerNext = (reply: StandInReply) =>
+    fetch(`${standIns.url}/__next`, {
+      method: "POST",
+      headers: { "content-type": "application/json" },
+      body: JSON.stringify({ key: "closed", reply }),
+    });
   expect(await read()).toContain("Failed to fetch");
 
   await openSettings();
@@ -157,9 +167,18 @@ test("a provider that lets in no pages answers as soon as its address is entered
   await page.getByText("Fetched 4 models").waitFor();
   await button("Confirm").click();
   await button("Save").click();
-  await expect.poll(read).toBe(200);
+  await expect.poll(() => read()).toBe(200);
+
+  // Gateways have codes of their own, and lead to where a film lies.
+  await answerNext({ status: 524 });
+  expect(await read()).toBe(524);
+  const elsewhere = `${standIns.url}/closed/media/film.mp4`;
+  await answerNext({ status: 302, headers: { location: elsewhere } });
+  expect(await read()).toBe(200);
+  expect(await read(elsewhere)).toContain("Failed to fetch");
+
   await button("Delete").nth(1).click();
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
-  await expect.poll(read).toContain("Failed to fetch");
+  await expect.poll(() => read()).toContain("Failed to fetch");
   await button("Close").click();
 });

@@ -63,7 +63,7 @@ const media: StandInService = ({ path, query: { of: text = "" } }) => {
   return undefined;
 };
 
-/** Below this path the same services don't let pages of other origins read their answers. */
+/** Below this path the same services know no questions of pages, and don't let them read their answers. */
 const CLOSED = /^\/closed(?=\/)/;
 
 /** Any page may ask, as with services that are made to be asked from pages. */
@@ -111,7 +111,7 @@ export async function startStandIns({ port = 0, first, onRequest }: Options = {}
   const queued: { key: string; reply: StandInReply }[] = [];
 
   const answer = async (message: IncomingMessage, origin: string): Promise<StandInReply> => {
-    if (message.method === "OPTIONS") return { status: 204 };
+    if (message.method === "OPTIONS") return { status: CLOSED.test(message.url ?? "") ? 405 : 204 };
     const request = await read(message);
     if (request.path === "/__log") return { body: requests.filter(({ key }) => key === request.query.key) };
     if (request.path === "/__next") {
