@@ -172,7 +172,7 @@ test("a provider that lets in no pages answers as soon as its address is entered
   // Gateways have codes of their own, and lead to where a film lies.
   await answerNext({ status: 524 });
   expect(await read()).toBe(524);
-  const elsewhere = `${standIns.url}/closed/media/film.mp4`;
+  const elsewhere = `${address.replace("localhost", "films.localhost")}/media/film.mp4`;
   await answerNext({ status: 302, headers: { location: elsewhere } });
   expect(await read()).toBe(200);
   expect(await read(elsewhere)).toContain("Failed to fetch");
