@@ -40,8 +40,13 @@ function findFreePlace({ board, camera, frames }: OpenCanvas, { width, height }:
       { x, y: y - NODE_PLACEMENT_GAP - height },
     ]);
     beside.sort((a, b) => distance(a) - distance(b));
-    const spot = beside.find((one) => contains(view, areaAt(one)) && isFree(one)) ?? beside.find(isFree);
-    if (spot) return spot;
+    let outside: Point | undefined;
+    for (const spot of beside) {
+      if (!isFree(spot)) continue;
+      if (contains(view, areaAt(spot))) return spot;
+      outside ??= spot;
+    }
+    if (outside) return outside;
     const { x, y, width: across, height: down } = area;
     area = { x: x - across / 2, y: y - down / 2, width: across * 2, height: down * 2 };
   }
