@@ -202,6 +202,16 @@ test("a folder that the user chooses for one that is gone or begun anew keeps al
   }
 });
 
+test("a move whose disk goes meanwhile fails, for the new folder holds only a part", async () => {
+  const { home, queues, source, write, move } = await setUp();
+  await write(source, "a.png");
+  vi.spyOn(queues, "move").mockImplementation(async () => {
+    await rm(source, { recursive: true });
+    throw new Error("EIO");
+  });
+  await expect(move(join(home, "elsewhere"))).rejects.toThrow("EIO");
+});
+
 test("what lay below a home folder that was renamed is found below the new one, and nothing else is", async () => {
   const { home: root, write } = await setUp();
   const [old, home] = [join(root, "old"), join(root, "new")];

@@ -114,10 +114,12 @@ export async function relocateProjectWorkspace(
 ): Promise<{ path: string }> {
   assertProjectId(input.projectId);
   if (!isAbsolute(input.targetPath)) throw new Error(`目标目录必须是绝对路径：${input.targetPath}`);
+  // A disk that goes while it is being copied leaves half a workspace.
+  const wasMissing = isMissing(input.sourcePath);
   try {
     return { path: await queues.move(input.sourcePath, (source) => copyWorkspace(source, input)) };
   } catch (error) {
-    if (!(await isMissing(input.sourcePath))) throw error;
+    if (!(await wasMissing)) throw error;
     return { path: await takeWorkspace(input) };
   }
 }
