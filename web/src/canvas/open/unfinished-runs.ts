@@ -1,11 +1,13 @@
+import { knownNode } from "../../project/model/node-fields.ts";
 import { closeItems } from "../../project/model/node-results.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import { isActiveRemoteStatus, type NodeRemoteTaskSummary } from "../../types/remote-task.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 
-/** Plug-ins may keep anything in a field of that name. */
-const tasksOf = ({ metadata }: CanvasNode): NodeRemoteTaskSummary[] =>
-  [metadata, ...(metadata.images ?? [])].flatMap(({ remoteTask }) => remoteTask ?? []);
+function tasksOf(node: CanvasNode): NodeRemoteTaskSummary[] {
+  const { metadata } = knownNode(node);
+  return [metadata, ...(metadata.images ?? [])].flatMap(({ remoteTask }) => remoteTask ?? []);
+}
 
 /** The nodes that wait for a task which goes on without this page: its own, and the one it was started from. */
 function nodesWithTasks(nodes: readonly CanvasNode[]): ReadonlySet<string> {
