@@ -30,7 +30,7 @@ export function MessageList({ children }: { children?: ReactNode }) {
     <div className="relative min-h-0 flex-1">
       <div ref={scrollRef} className="size-full overflow-y-auto overscroll-contain">
         <div ref={contentRef} className="flex flex-col gap-5 px-4 pt-2 pb-5">
-          <Turns turns={transcript} from="latest" />
+          <Turns turns={transcript} />
           {children}
           {phase !== "idle" && !children && <ActivityRow last={transcript.at(-1)?.items.at(-1)} />}
         </div>

@@ -21,7 +21,7 @@ export const TurnView = memo(function TurnView({ turn }: { turn: Turn }) {
   const isOver = completedAt !== undefined;
   const { process, outcome } = isOver && prompt ? turnParts(turn) : { process: [], outcome: items };
   return (
-    <article className={isOver ? "turn flex flex-col gap-2" : "flex flex-col gap-2"}>
+    <article className="flex flex-col gap-2">
       {prompt && <Prompt item={prompt} />}
       {prompt && startedAt !== undefined && (
         <div className="mt-1 border-border border-b pb-1 text-muted-foreground text-xs">

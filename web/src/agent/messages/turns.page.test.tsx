@@ -11,27 +11,41 @@ const turns = Array.from({ length: 60 }, (_, at): Turn => {
   return { id: `t${at}`, prompt: { role: "user", id: `p${at}`, text, attachments: [] }, items: [] };
 });
 
-test("of a long conversation only what is near is drawn, and scrolling back keeps its place", async () => {
+test("of a long conversation only what is near is drawn, and what is read stays in its place", async () => {
   const screen = await render(
     <div className="overflow-y-auto" style={{ height: 300 }}>
-      <Turns turns={turns} from="latest" />
+      <Turns turns={turns} />
     </div>,
   );
   const box = screen.container.firstElementChild as HTMLElement;
-  const drawn = () => box.querySelectorAll("article");
-  box.scrollTop = box.scrollHeight;
-  await expect.poll(() => drawn()[drawn().length - 1]?.textContent).toContain("Step 59");
-  expect(drawn().length).toBeLessThan(30);
-
-  const [first] = drawn();
-  box.scrollTop = 0;
-  await expect.poll(() => drawn()[0]).not.toBe(first);
-  expect(Math.abs((first?.getBoundingClientRect().top ?? 0) - box.getBoundingClientRect().top)).toBeLessThan(10);
-  const back = () => {
-    box.scrollTop = 0;
-    return drawn().length;
+  const drawn = () => [...box.querySelectorAll("article")];
+  const inView = () => {
+    const { top } = box.getBoundingClientRect();
+    return drawn().find((turn) => turn.getBoundingClientRect().bottom > top + 250) as HTMLElement;
   };
-  await expect.poll(back).toBe(60);
+  const drawAll = () => new Promise((done) => setTimeout(done, 150));
+  box.scrollTop = box.scrollHeight;
+  await drawAll();
+  expect(inView().textContent).toContain("Step 59");
+  expect(drawn().length).toBeLessThan(15);
+
+  const selected = inView();
+  getSelection()?.selectAllChildren(selected);
+  for (const way of [-1, -1, -1, 1]) {
+    box.scrollTop += way * 4000;
+    await drawAll();
+    for (let steps = 0; steps < 3; steps++) {
+      const read = inView();
+      const { top } = read.getBoundingClientRect();
+      box.scrollTop += way * 200;
+      await drawAll();
+      expect(Math.abs(read.getBoundingClientRect().top - top + way * 200)).toBeLessThan(2);
+    }
+  }
+  expect(drawn().length).toBeLessThan(30);
+  expect(selected.isConnected).toBe(true);
+  box.scrollTop = 0;
+  await expect.poll(() => inView()?.textContent).toContain("Step 0");
 });
 
 test("the end stays in sight when a turn is drawn anew and when the list gets less room", async () => {

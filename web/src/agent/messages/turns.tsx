@@ -1,35 +1,33 @@
-import { useEffect, useRef, useState } from "react";
-import type { Transcript } from "../transcript/types.ts";
+import { memo, useEffect, useRef, useState } from "react";
+import type { Transcript, Turn } from "../transcript/types.ts";
+import { createNearView, type NearView } from "./near-view.ts";
 import { TurnView } from "./turn-view.tsx";
 
-const AT_ONCE = 8;
+/** Of a turn that hasn't been drawn yet, about. */
+const HEIGHT = 600;
 
-/** A conversation from one of its ends on, and more of it as the user gets there: all at once would hold the page. */
-export function Turns({ turns, from }: { turns: Transcript; from: "first" | "latest" }) {
-  const [left, setLeft] = useState(Math.max(0, turns.length - AT_ONCE));
-  const edge = useRef<HTMLDivElement>(null);
-  useEffect(() => {
-    const box = edge.current?.closest(".overflow-y-auto");
-    if (!edge.current || !box) return;
-    const draw = ([seen]: IntersectionObserverEntry[]) => {
-      if (!seen?.isIntersecting) return;
-      // At the very top the browser would not keep in place what is being read.
-      if (box.scrollTop === 0) box.scrollTop = 1;
-      setLeft(Math.max(0, left - AT_ONCE));
-    };
-    const observer = new IntersectionObserver(draw, { root: box, rootMargin: "1200px 0px" });
-    observer.observe(edge.current);
-    return () => observer.disconnect();
-  }, [left]);
-  const rest = left > 0 && <div ref={edge} className="h-px shrink-0" />;
-  const drawn = from === "latest" ? turns.slice(left) : turns.slice(0, turns.length - left);
-  return (
-    <>
-      {from === "latest" && rest}
-      {drawn.map((turn) => (
-        <TurnView key={turn.id} turn={turn} />
-      ))}
-      {from === "first" && rest}
-    </>
-  );
+/** A conversation of any length: turns that are far from the view only keep their place. */
+export function Turns({ turns }: { turns: Transcript }) {
+  const [view] = useState(createNearView);
+  return turns.map((turn) => <Place key={turn.id} turn={turn} isLatest={turn === turns.at(-1)} view={view} />);
 }
+
+const Place = memo(function Place({ turn, isLatest, view }: { turn: Turn; isLatest: boolean; view: NearView }) {
+  const place = useRef<HTMLDivElement>(null);
+  const height = useRef(HEIGHT);
+  // What was just sent has to be seen at once.
+  const [isDrawn, setDrawn] = useState(isLatest);
+  useEffect(() => {
+    const element = place.current;
+    if (!element) return;
+    return view.watch(element, (next) => {
+      height.current = element.offsetHeight;
+      setDrawn(next);
+    });
+  }, [view]);
+  return (
+    <div ref={place} style={isDrawn ? undefined : { minHeight: height.current }}>
+      {isDrawn && <TurnView turn={turn} />}
+    </div>
+  );
+});

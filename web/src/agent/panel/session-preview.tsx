@@ -59,7 +59,7 @@ export function SessionPreview({
           {!loaded.error && !loaded.transcript && (
             <p className="text-muted-foreground text-xs">{t("agent.sessions.loading")}</p>
           )}
-          {loaded.transcript && <Turns turns={loaded.transcript} from="first" />}
+          {loaded.transcript && <Turns turns={loaded.transcript} />}
         </div>
       </EntriesContext>
     </div>
