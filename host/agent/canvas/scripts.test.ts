@@ -78,6 +78,22 @@ test("a new script comes with its brief, also when a reference has gone; an old 
   expect(sent()).toEqual([]);
 });
 
+test("whoever reads a script reads who is in it, and each shot once", async () => {
+  const mia = { ...entity("Mia", slot("one")), appearance: "Short hair" };
+  tellEntities(mia, entity("Leo"), entity("Zoe"));
+  const told = shot("1", {
+    description: "Mia waits",
+    entityRefs: [mia.id],
+    descriptionRich: [{ t: "text", v: "Mia" }],
+  });
+  tellScript([told], { entityIds: ["ent_Leo"] });
+  const { nodes, entities } = JSON.parse((await call("canvas_get_state", {})) ?? "");
+  const { id, group, name, appearance } = mia;
+  expect(entities).toEqual([{ id, group, name, appearance }, expect.objectContaining({ name: "Leo" })]);
+  const { descriptionRich: _, ...read } = told;
+  expect(nodes[0].metadata.script.output.shots).toEqual([{ ...read, no: 1 }]);
+});
+
 test("an asset is one entity by its name, whose free places take pictures of the canvas", async () => {
   const asset = (name: string, args: object = {}) =>
     call("canvas_script_asset", { scriptNodeId: "s", group: "character", name, ...args });

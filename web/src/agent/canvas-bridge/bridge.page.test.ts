@@ -65,6 +65,25 @@ test("a canvas is told in pieces once, and then what changed", async () => {
   expect(changes().slice(4)).toMatchObject([{ nodes: { ids: ["n0"] } }, { isNew: true, nodes: { ids: ["n0"] } }]);
 });
 
+test("of a picture the agent hears what it can use, once", async () => {
+  const bridge = createCanvasBridge(agent.bridge);
+  const file = { assetRef: { backend: "project-file", assetId: "a", projectId: "p", relativePath: "a.png" } } as const;
+  const picture = { ...file, content: "blob:http://x/1", naturalWidth: 9, naturalHeight: 9, mimeType: "image/png" };
+  const item = { ...picture, id: "1", status: "success", bytes: 1 } as const;
+  const made = { prompt: "A hill", size: "1:1", status: "success" } as const;
+  const forPanels = { typedPrompt: { text: "A hill", sent: "A hill" }, references: ["b"], isSubmitting: true };
+  const stack = (...images: (typeof item | { id: string; status: string })[]) => ({
+    ...node("n", { ...made, ...forPanels, ...picture, images, primaryImageId: "1" }),
+    type: "image",
+  });
+  canvasHost(canvasId).setNodes(() => [stack(item), stack(item, { id: "2", status: "loading" })]);
+  await bridge.tellCanvas(canvasId);
+  const [alone, both] = changes()[0]?.nodes?.changed ?? [];
+  const { content: _, ...told } = picture;
+  expect(alone?.metadata).toEqual({ ...node("n").metadata, ...made, ...told, content: undefined });
+  expect(both?.metadata).toMatchObject({ images: [{ id: "1", ...file }, { id: "2" }], primaryImageId: "1" });
+});
+
 test("a node that can't be told costs itself, and a move is told with the characters of the canvas", async () => {
   const bridge = createCanvasBridge(agent.bridge);
   const loop: Record<string, unknown> = {};

@@ -1,4 +1,4 @@
-import { listNodeTasks, type NodeTask } from "../../canvas/agent/node-tasks.ts";
+import { isLost, listNodeTasks, type NodeTask, offerOf } from "../../canvas/agent/node-tasks.ts";
 import { createTurns } from "../../canvas/agent/queue.ts";
 import { canvasHost } from "../../canvas/open/canvas-host.ts";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
@@ -165,6 +165,7 @@ function taskOf({ task, runId }: NodeTask): AgentGenerationTask {
     ...(progress !== undefined && { progress }),
     ...(remoteTaskId && { remoteTaskId }),
     ...(error && { error }),
+    ...(isLost(task) && { nodeButton: offerOf(task) }),
     submittedAt: isoTime(submittedAt),
     deadlineAt: isoTime(deadlineAt),
     terminal: isTerminalRemoteStatus(status),

@@ -1,4 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
+import { normalizeChannel } from "../../generation/config/channels.ts";
+import { DEFAULT_AI_CONFIG } from "../../generation/config/defaults.ts";
 import { useRemoteTaskStore } from "../../generation/tasks/task-store.ts";
 import { registerBuiltinNodeTypes } from "../../project/model/builtin-node-types.ts";
 import { createCanvasNode } from "../../project/model/node-factory.ts";
@@ -43,6 +46,7 @@ beforeEach(async () => {
 afterEach(() => {
   close();
   useRemoteTaskStore.setState({ tasks: [] });
+  useAiConfigStore.setState({ config: DEFAULT_AI_CONFIG });
   useProjectStore.setState({ projects: [] });
 });
 
@@ -145,6 +149,46 @@ test("what may have been paid for is neither deleted nor made again", async () =
     "run_generation.mode 无效：?",
   ]);
   expect(await apply(removal)).toEqual(["applied"]);
+});
+
+test("an order that its service never took may be given again and deleted, and what stays is offered as its node does", async () => {
+  open();
+  const run = { type: "run_generation", nodeId: "film" };
+  const removal = { type: "delete_node", ids: ["film"] };
+  const taken = { ...film("failed"), remoteTaskId: "there" };
+  show(taken);
+  const fetch = expect.stringContaining("「重新获取结果」");
+  expect(await apply(run, removal)).toEqual([fetch, fetch]);
+  show({ ...taken, hasNoResult: true });
+  const retry = expect.stringContaining("「重试」");
+  expect(await apply(run, removal)).toEqual([retry, retry]);
+  show(film("failed"));
+  expect(await apply(run)).toEqual(["模型尚未配置，未开始生成；请让用户先在设置中完成配置"]);
+  expect(await apply(removal)).toEqual(["applied"]);
+});
+
+test("a result is called as its node was, by whoever named it, and else by its prompt", async () => {
+  const [channel] = DEFAULT_AI_CONFIG.channels;
+  const channels = [normalizeChannel({ ...channel, apiKey: "key", baseUrl: "http://127.0.0.1:9" })];
+  useAiConfigStore.setState({ config: { ...DEFAULT_AI_CONFIG, channels } });
+  open();
+  const titles = () =>
+    canvasHost(canvasId)
+      .getNodes()
+      .flatMap(({ id, title }) => (id === "named" || id === "plain" ? title : []));
+  const runBoth = async (prompt: string) => {
+    const runs = ["named", "plain"].map((nodeId) => ({ type: "run_generation", nodeId, prompt }));
+    expect(await apply(...runs)).toEqual(["applied", "applied"]);
+    await vi.waitFor(() => expect(canvasHost(canvasId).aborts.entries()).toEqual([]));
+  };
+  await apply(
+    { type: "add_node", id: "named", nodeType: "image", title: "Poster" },
+    { type: "add_node", id: "plain", nodeType: "image" },
+  );
+  await runBoth("A trumpet");
+  expect(titles()).toEqual(["Poster", "A trumpet"]);
+  await runBoth("A piano");
+  expect(titles()).toEqual(["Poster", "A piano"]);
 });
 
 test("a script knows the characters that the same list creates, open or not", async () => {

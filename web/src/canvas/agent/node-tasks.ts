@@ -1,7 +1,9 @@
+import { isRefetchable } from "../../generation/tasks/node-task.ts";
 import { useRemoteTaskStore } from "../../generation/tasks/task-store.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import { isActiveRemoteStatus, type RemoteMediaTask } from "../../types/remote-task.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 
 /** A long generation that still says how its node is doing. */
 export interface NodeTask {
@@ -33,6 +35,10 @@ export function listNodeTasks(tasks: readonly RemoteMediaTask[]): NodeTask[] {
 /** Whether it ended without its result, which its service may still have. One that was never taken has no id there. */
 export const isLost = ({ status, remoteTaskId }: RemoteMediaTask): boolean =>
   status === "timed_out" || (status === "failed" && remoteTaskId !== undefined);
+
+/** What its node offers to the user then, in his language. */
+export const offerOf = (task: RemoteMediaTask): string =>
+  translate(isRefetchable(task) ? "canvas.remoteTask.retryResult" : "canvas.node.retry");
 
 /** The newest generation that writes into the node or was started from it, as far as it has tasks. */
 export function latestTaskOf(canvasId: string, nodeId: string): RemoteMediaTask | undefined {

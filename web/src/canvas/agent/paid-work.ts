@@ -1,26 +1,21 @@
 import { isRefetchable } from "../../generation/tasks/node-task.ts";
 import { isActiveRemoteStatus, type RemoteMediaTask } from "../../types/remote-task.ts";
-import { translate } from "../../ui/i18n/runtime.ts";
 import { stopGeneration } from "../open/actions/stop-generation.ts";
 import { lentCanvas } from "../open/canvas-host.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
-import { isLost, latestTaskOf } from "./node-tasks.ts";
+import { isLost, latestTaskOf, offerOf } from "./node-tasks.ts";
 
 // What was paid for is neither thrown away nor paid once more. The texts go to the agent as they are.
 
 const UNKNOWN =
   "的提交结果未知（submission_unknown），系统将凭幂等键自动重试至截止时间后自动放行；禁止手动重跑，只能继续用 generation_get_status 查询";
 
-/** Buttons are called as the user reads them on the node. */
-const fetchButton = () => `「${translate("canvas.remoteTask.retryResult")}」`;
-const retryButton = () => `「${translate("canvas.node.retry")}」`;
-
-const lost = (task: RemoteMediaTask) =>
-  `的上一个远端任务为 ${task.status}：${
-    isRefetchable(task)
-      ? `timed_out 只是本地停止跟踪，远端可能仍在执行或结果待交付；重跑会产生新的付费提交（force 也不放行），删除节点或新建节点重跑同一内容同样被禁止。请保留节点并告知用户在节点上点击${fetchButton()}恢复原任务拉取产物；远端确认失败后由用户手动决定是否重试`
-      : `没有可以取回的结果，重跑会产生新的付费提交（force 也不放行）。请告知用户由他决定：在节点上点击${retryButton()}重新生成，或手动删除节点`
-  }`;
+const lost = (task: RemoteMediaTask) => {
+  const head = `的上一个远端任务为 ${task.status}`;
+  return isRefetchable(task)
+    ? `${head}：timed_out 只是本地停止跟踪，远端可能仍在执行或结果待交付；重跑会产生新的付费提交（force 也不放行），删除节点或新建节点重跑同一内容同样被禁止。请保留节点并告知用户在节点上点击「${offerOf(task)}」恢复原任务拉取产物；远端确认失败后由用户手动决定是否重试`
+    : `${head}，没有可以取回的结果；重跑会产生新的付费提交（force 也不放行）。请告知用户由他决定：在节点上点击「${offerOf(task)}」重新生成，或手动删除节点`;
+};
 
 /** What makes something for the node now: a long task, or the page itself. */
 function workOn(
@@ -65,11 +60,15 @@ export function frameRefusal({ canvasId }: CanvasHost, nodeId: string): string |
 
 /** Why these nodes can't be deleted: with one of them the way to its result would be gone. */
 export function deletionRefusal(canvasId: string, nodeIds: readonly string[]): string | undefined {
-  const tasks = new Map(nodeIds.map((id) => [id, latestTaskOf(canvasId, id)]));
-  const kept = [...tasks].flatMap(([id, task]) => (task && isLost(task) ? [{ id, task }] : []));
-  if (kept.length === 0) return undefined;
-  const head = `节点 ${kept.map(({ id }) => id).join("、")} 存在失败/超时的远端任务（failed/timed_out）：`;
-  return kept.some(({ task }) => isRefetchable(task))
-    ? `${head}远端可能仍在执行或结果待交付，删除节点会丢失${fetchButton()}的恢复入口、已付费产物将无法取回；请保留节点，引导用户在节点上手动${fetchButton()}，确认远端失败后由用户手动删除`
-    : `${head}没有可以取回的结果，请告知用户由他手动删除，或在节点上点击${retryButton()}重新生成`;
+  const kept = nodeIds.flatMap((id) => {
+    const task = latestTaskOf(canvasId, id);
+    return task && isLost(task) ? [{ id, task }] : [];
+  });
+  const { task } = kept.find((one) => isRefetchable(one.task)) ?? kept[0] ?? {};
+  if (!task) return undefined;
+  const head = `节点 ${kept.map(({ id }) => id).join("、")} 存在失败/超时的远端任务（failed/timed_out）`;
+  const offer = `「${offerOf(task)}」`;
+  return isRefetchable(task)
+    ? `${head}：远端可能仍在执行或结果待交付，删除节点会丢失${offer}的恢复入口、已付费产物将无法取回；请保留节点，引导用户在节点上手动${offer}，确认远端失败后由用户手动删除`
+    : `${head}，没有可以取回的结果；请告知用户由他手动删除，或在节点上点击${offer}重新生成`;
 }

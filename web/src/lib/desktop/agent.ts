@@ -139,6 +139,8 @@ export interface AgentGenerationTask {
   progress?: number;
   remoteTaskId?: string;
   error?: string;
+  /** Of a task whose service may have its result, or has charged for it: what the user can press on the node. */
+  nodeButton?: string;
   submittedAt?: string;
   deadlineAt?: string;
   terminal: boolean;
