@@ -11,7 +11,7 @@ export interface PausedRequest {
   request: { url: string; headers: Record<string, string> };
   /** The request whose answer has led here. */
   redirectedRequestId?: string;
-  /** Both are missing before the request is sent. */
+  /** Both are missing while the request hasn't been sent. */
   responseStatusCode?: number;
   responseErrorReason?: string;
   responseStatusText?: string;
@@ -56,8 +56,7 @@ export function createAnswers(pageOrigin: string, watched: object[]) {
     const { requestId, redirectedRequestId = "", request, responseStatusCode: code = 0 } = paused;
     const wasLed = ledTo.delete(redirectedRequestId);
     if (!code || !(wasLed || isLetIn(request.url))) return session.send("Fetch.continueResponse", { requestId });
-    // Before most requests the browser asks whether it may send them. Many servers refuse that as unknown, and some lead
-    // elsewhere at once.
+    // Before most requests the browser asks whether it may send them, which many servers refuse as unknown.
     const method = request.headers["Access-Control-Request-Method"];
     if (method) {
       const headers = request.headers["Access-Control-Request-Headers"] ?? "";

@@ -9,6 +9,9 @@ export interface ModelContext {
   apiFormat?: ApiFormat;
 }
 
+/** Taken for a writer, such a model would become the one that writes everything. */
+const SPEAKS = /tts|speech/i;
+
 export function inferModelCapability(name: string, channel: ModelContext = {}): ModelCapability {
   const { modality } = resolveModelRoute({
     provider: channel.provider,
@@ -17,7 +20,8 @@ export function inferModelCapability(name: string, channel: ModelContext = {}): 
     model: name,
   });
   if (modality === "speech" || modality === "music") return "audio";
-  return modality === "unknown" ? "text" : modality;
+  if (modality === "image" || modality === "video") return modality;
+  return SPEAKS.test(name) ? "audio" : "text";
 }
 
 const SEES_IMAGES = [
