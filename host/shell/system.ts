@@ -1,7 +1,7 @@
 import { execFile, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { promisify } from "node:util";
 
 /** The platform's folder for a program's own data. */
@@ -30,27 +30,51 @@ export async function openExternal(address: string): Promise<void> {
   child.unref();
 }
 
+/** What the desktop entry format wants quoted or doubled. */
+const ODD = /[\s"'`\\$%*?~#&|;<>()]/;
+
 /** Makes the system start the program for links of a scheme. macOS and Windows learn it from the installed package. */
 export async function registerScheme(scheme: string, command: string[], home: string): Promise<void> {
   if (process.platform !== "linux") return;
-  const folder = join(process.env.XDG_DATA_HOME || join(home, ".local", "share"), "applications");
-  const file = join(folder, "lumavane.desktop");
-  const text = `[Desktop Entry]
+  const folder = process.env.XDG_DATA_HOME || join(home, ".local", "share");
+  const entry = join(folder, "applications", "lumavane.desktop");
+  const script = join(folder, "lumavane", "start.sh");
+  // On desktops without an opener of their own `xdg-open` divides the line at its blanks and knows no quotes: from a
+  // folder with such a name a script starts the program.
+  const isPlain = !command.some((part) => ODD.test(part));
+  const files = {
+    ...(!isPlain && { [script]: `exec ${command.map(quoteForShell).join(" ")} "$@"\n` }),
+    [entry]: `[Desktop Entry]
 Type=Application
 Name=lumavane
-Exec=${command.map(quote).join(" ")} %u
+Exec=${(isPlain ? command : ["/bin/sh", script]).map(quote).join(" ")} %u
 StartupWMClass=lumavane
 Terminal=false
 MimeType=x-scheme-handler/${scheme};
-`;
-  if (readText(file) === text) return;
-  mkdirSync(folder, { recursive: true });
-  writeFileSync(file, text);
-  await promisify(execFile)("xdg-mime", ["default", "lumavane.desktop", `x-scheme-handler/${scheme}`]);
+`,
+  };
+  if (Object.entries(files).every(([file, text]) => readText(file) === text)) return;
+  for (const [file, text] of Object.entries(files)) {
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, text);
+  }
+  try {
+    await promisify(execFile)("xdg-mime", ["default", "lumavane.desktop", `x-scheme-handler/${scheme}`]);
+  } catch (error) {
+    // The next start tries again.
+    rmSync(entry, { force: true });
+    throw error;
+  }
 }
 
-/** As the desktop entry format asks: quoted, special characters escaped (twice: the file has escapes of its own). */
-const quote = (part: string) => `"${part.replaceAll(/[\\"`$]/g, "\\\\$&").replaceAll("%", "%%")}"`;
+const quoteForShell = (part: string) => `'${part.replaceAll("'", "'\\''")}'`;
+
+/** Special characters are escaped twice: the file has escapes of its own. */
+function quote(part: string): string {
+  if (!ODD.test(part)) return part;
+  const quoted = part.replaceAll(/[\\"`$]/g, "\\$&").replaceAll("\\", "\\\\");
+  return `"${quoted.replaceAll("%", "%%")}"`;
+}
 
 function readText(file: string): string | null {
   try {
