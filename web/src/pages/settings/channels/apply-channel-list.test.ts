@@ -34,3 +34,14 @@ test("films are made with a model that the service knows, as soon as one is chos
   const both = applyChannelList(keyed, [{ ...fresh, apiKey: "key", models }]);
   expect(both).toMatchObject({ videoModel: "default::sora-2", imageModel: DEFAULT_AI_CONFIG.imageModel });
 });
+
+test("speech is made with a model that can be asked, whatever others are called", () => {
+  const names = ["fish-speech", "gpt-4o-mini-tts", "tts-1"];
+  const gateway = normalizeChannel({ id: "b", apiKey: "key", baseUrl: "https://gateway.test", models: names });
+  expect(gateway.models.map(({ capability }) => capability)).toEqual(["audio", "audio", "audio"]);
+  const added = applyChannelList(DEFAULT_AI_CONFIG, [...DEFAULT_AI_CONFIG.channels, gateway]);
+  expect([added.audioModel, applyChannelList(DEFAULT_AI_CONFIG, [gateway]).audioModel]).toEqual([
+    "b::gpt-4o-mini-tts",
+    "b::gpt-4o-mini-tts",
+  ]);
+});

@@ -4,9 +4,22 @@ import { listAllModelRefs, sanitizeModelRef } from "../../../generation/config/m
 import { resolveModelRoute } from "../../../generation/config/model-routes.ts";
 import type { AiConfig, Channel, ModelCapability, ModelRef } from "../../../types/ai-config.ts";
 
+/** Speech is also guessed from names for which there is no adapter: the others come first. */
+function choicesFor(config: AiConfig, capability: ModelCapability): ModelRef[] {
+  const refs = listModelRefs(config, capability);
+  if (capability !== "audio") return refs;
+  const runs = (ref: ModelRef) => {
+    const found = findChannelAndModel(config, ref);
+    if (!found || found.model.script) return true;
+    const { name: model, capability: userCapability } = found.model;
+    return resolveModelRoute({ ...found.channel, model, userCapability }).adapterId !== null;
+  };
+  return refs.toSorted((a, b) => Number(runs(b)) - Number(runs(a)));
+}
+
 /** The old choice while its model is there, else the first one that makes the same. */
 export function pickChannelModel(config: AiConfig, capability: ModelCapability, old: ModelRef): ModelRef {
-  const refs = listModelRefs(config, capability);
+  const refs = choicesFor(config, capability);
   const kept = sanitizeModelRef(old, config.channels);
   return refs.includes(kept) ? kept : (refs[0] ?? "");
 }
@@ -40,7 +53,7 @@ export function applyChannelList(config: AiConfig, channels: Channel[]): AiConfi
       listModelRefs(one, capability).includes(ref) && isAiConfigReady(one, ref, capability) && !isPlaceholder(one, ref);
     if (isReadyIn(next, model)) return model;
     const isGone = model !== sanitizeModelRef(old, channels);
-    const moved = listModelRefs(next, capability).find(
+    const moved = choicesFor(next, capability).find(
       (ref) => isReadyIn(next, ref) && (isGone || !isReadyIn(config, ref)),
     );
     return moved ?? model;
