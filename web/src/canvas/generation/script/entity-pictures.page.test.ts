@@ -129,3 +129,25 @@ test("of two pictures for an empty slot the one that came stays, unless the user
   expect(slot()).toMatchObject({ state: "queued", source: "library" });
   stop();
 });
+
+test("two versions of a canvas with different pictures in one node leave its slot in peace", async () => {
+  const stop = followEntityRefs();
+  const refs = [{ id: "ref", label: "sheet", state: "empty" as const }];
+  const entityId = entities().upsertEntity({ projectId: "p", group: "character", name: "Tom", refs });
+  const scriptEntityRef = { entityId, refId: "ref" };
+  const project = createProjectRecord("film");
+  const canvases = ["image:here", "image:there"].flatMap((storageKey) =>
+    project.canvases.map((canvas) => ({
+      ...canvas,
+      id: storageKey,
+      nodes: [nodeWith({ scriptEntityRef, storageKey })],
+    })),
+  );
+  const seen: unknown[] = [];
+  const unwatch = useScriptEntityStore.subscribe(() => seen.push(slot()?.storageKey));
+  useProjectStore.setState({ projects: [{ ...project, canvases }] });
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(seen).toEqual(["image:here"]);
+  unwatch();
+  stop();
+});

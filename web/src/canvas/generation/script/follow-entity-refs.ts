@@ -25,6 +25,8 @@ function offerPicture(node: CanvasNode): void {
   if (!made) return;
   const { entityId, refId, patch } = made;
   if (!shouldApplyEntityRefPatch(slotOf(entityId, refId), node)) return;
+  // Two versions of one canvas hold it twice. The one that counts elsewhere counts here: else they would take turns.
+  if (findStoredNode(useProjectStore.getState().projects, node.id)?.node !== node) return;
   useScriptEntityStore.getState().assignRefSource(entityId, refId, patch);
 }
 
