@@ -1,4 +1,4 @@
-import { readdir, readFile, stat } from "node:fs/promises";
+import { mkdir, readdir, readFile, rename, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { fieldsOf } from "#lib/agent/plain.ts";
@@ -86,6 +86,28 @@ test("a stop ends what runs, what waits and what is still on its way", async () 
     "user: Two",
     "assistant: Here.",
   ]);
+  await registry.dispose();
+  await model.close();
+});
+
+test("a prompt is asked through no runtime that the next one has replaced: it would be paid, and in no file", async () => {
+  const home = await temporaryHome();
+  const workspacePath = join(home, "disk/film");
+  await mkdir(workspacePath, { recursive: true });
+  const model = await startModel({ say: "Here." });
+  const memory = Promise.withResolvers<string>();
+  const readMemory = vi.fn().mockReturnValueOnce(memory.promise).mockResolvedValue("");
+  const { registry } = startRegistry(home, {}, { readMemory });
+  registry.setModelConfig(model.config);
+  const { sessionId } = await registry.createSession({ scope: CANVAS, workspacePath });
+  const first = registry.prompt(sessionId, "First");
+  await expect.poll(() => readMemory.mock.calls.length, { timeout: 20_000 }).toBe(1);
+  await rename(join(home, "disk"), join(home, "unplugged"));
+  expect(await registry.prompt(sessionId, "Second")).toEqual({ ok: true });
+  memory.resolve("");
+  expect(await first).toEqual({ ok: false, error: expect.stringContaining("已失效") });
+  expect(model.requests).toHaveLength(1);
+  expect(said((await registry.openSession(sessionId)).entries)).toEqual(["user: Second", "assistant: Here."]);
   await registry.dispose();
   await model.close();
 });

@@ -10,7 +10,7 @@ import { createApprovalBroker } from "../extensions/approvals.ts";
 import { createUserInputBroker } from "../extensions/user-input.ts";
 import { createAgentModels } from "../models/resolve.ts";
 import { createRuntimeFactory, type RuntimeParts } from "../runtime.ts";
-import { createSessionRegistry } from "./registry.ts";
+import { createSessionRegistry, type RegistryOptions } from "./registry.ts";
 
 export const CANVAS = { projectId: "film", canvasId: "board" };
 
@@ -36,7 +36,11 @@ export async function startModel(...scenes: Scene[]) {
 }
 
 /** The registry over a home folder, with the real runtime. */
-export function startRegistry(home: string, parts: Partial<RuntimeParts> = {}) {
+export function startRegistry(
+  home: string,
+  parts: Partial<RuntimeParts> = {},
+  knowledge: RegistryOptions["knowledge"] = {},
+) {
   const sent: AgentSessionEnvelope[] = [];
   const send = (envelope: AgentSessionEnvelope) => void sent.push(structuredClone(envelope));
   const broker = { send, onWaitingChange: () => {} };
@@ -59,7 +63,7 @@ export function startRegistry(home: string, parts: Partial<RuntimeParts> = {}) {
       ...parts,
     }),
     dispatch: dispatchPrompt,
-    knowledge: {},
+    knowledge,
     send,
   });
   return { registry, sent, approvals, userInput };

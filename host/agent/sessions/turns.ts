@@ -93,10 +93,12 @@ export function createTurns(options: TurnOptions) {
   }
 
   function controllerOf(item: SessionRuntimeItem, running: Running, stopped: AbortSignal): PromptController {
-    const { session } = running;
+    const { session, runtime } = running;
     const mustGoOn = () => {
       mustBeCurrent(item);
       if (running.writeFailure) throw running.writeFailure;
+      // A later prompt has found the project's folder elsewhere. What is asked through this one is in no file.
+      if (item.running?.runtime !== runtime) throw staleSession();
     };
     return {
       async prompt(input) {
@@ -128,7 +130,10 @@ export function createTurns(options: TurnOptions) {
             ...(images ? { images } : {}),
             streamingBehavior: "followUp",
             expandPromptTemplates: false,
-            preflightResult: () => accept.resolve(),
+            preflightResult() {
+              accept.resolve();
+              mustGoOn();
+            },
           });
           begun = true;
           mustGoOn();
