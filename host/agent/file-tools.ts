@@ -56,7 +56,6 @@ async function replaceFile(path: string, content: string): Promise<void> {
 /** The runtime's own tools for files, over these operations. They take the place of those of the same names. */
 export async function createFileTools(cwd: string, ownData: string): Promise<ToolDefinition[]> {
   const runtime = await import("@earendil-works/pi-coding-agent");
-  const writeFile = replaceFile;
   return [
     runtime.createReadToolDefinition(cwd, {
       operations: {
@@ -69,11 +68,11 @@ export async function createFileTools(cwd: string, ownData: string): Promise<Too
       operations: {
         access: (path) => checkFile(path, ownData, constants.R_OK | constants.W_OK),
         readFile: readText,
-        writeFile,
+        writeFile: replaceFile,
       },
     }),
     runtime.createWriteToolDefinition(cwd, {
-      operations: { mkdir: async (folder) => void (await mkdir(folder, { recursive: true })), writeFile },
+      operations: { mkdir: async (folder) => void (await mkdir(folder, { recursive: true })), writeFile: replaceFile },
     }),
   ] as unknown as ToolDefinition[];
 }

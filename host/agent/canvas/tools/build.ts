@@ -1,7 +1,7 @@
 import type { ToolDefinition } from "@earendil-works/pi-coding-agent";
 import { createCameraTool } from "./camera.ts";
 import { createEditingTools } from "./editing.ts";
-import { createFileTools } from "./files.ts";
+import { createAttachmentTools } from "./files.ts";
 import { createGenerationTools } from "./generation.ts";
 import { createKeyFrameTools } from "./key-frames.ts";
 import { createLibraryTools } from "./library.ts";
@@ -19,7 +19,7 @@ export function buildCanvasTools(tools: CanvasTools): ToolDefinition[] {
   const shots = createShotTools(tools);
   const keyFrames = createKeyFrameTools(tools);
   const library = createLibraryTools(tools);
-  const files = tools.files && createFileTools(tools.files, tools.importFile);
+  const files = tools.files && createAttachmentTools(tools.files, tools.importFile);
   return [
     reading.state,
     reading.image,

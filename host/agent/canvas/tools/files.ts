@@ -24,7 +24,7 @@ export interface SessionFiles {
   viewPicture(handle: string): Promise<ViewedPicture | { error: string }>;
 }
 
-export function createFileTools(files: SessionFiles, importFile: CanvasTools["importFile"]) {
+export function createAttachmentTools(files: SessionFiles, importFile: CanvasTools["importFile"]) {
   const read: ToolDefinition = defineTool<{ handle: string; mode?: "view" | "meta" }>({
     name: "local_file_read",
     label: "读取本地附件",
