@@ -26,10 +26,8 @@ export async function findWorkspace(
   if (!isAbsolute(path)) return undefined;
   const found = await realFolder(await workspaceNow(home, projectId, path));
   if (found || !mayMake) return found;
-  return workspaceQueues.place(path).then(
-    (place) => place.path,
-    () => undefined,
-  );
+  await workspaceQueues.place(path).catch(() => {});
+  return realFolder(path);
 }
 
 async function realFolder(path: string): Promise<string | undefined> {
