@@ -71,9 +71,9 @@ function newestRun(tasks: readonly AgentGenerationTask[]): Omit<AgentGenerationT
 const OUTCOMES = { idle: undefined, loading: "running", success: "succeeded", error: "failed" } as const;
 
 function statusOfNode({ id, metadata }: AgentCanvasNode): GenerationStatusEntry[] {
-  const { status, isSubmitting, images = [], texts = [], errorDetails } = metadata;
+  const { status, images = [], texts = [], errorDetails } = metadata;
   const parts = [...images, ...texts];
-  const isRunning = isSubmitting || parts.some((part) => part.status === "loading");
+  const isRunning = parts.some((part) => part.status === "loading");
   const outcome = isRunning ? "running" : status && OUTCOMES[status];
   if (!outcome) return [];
   // The node itself only says that all of them failed.
