@@ -58,6 +58,7 @@ export function createTurns(options: TurnOptions) {
     }
     const { config, model } = await options.chosenModel();
     const folder = await findFolder(item, isPrompt);
+    mustBeCurrent(item);
     if (item.running && (item.running.writeFailure || item.running.runtime.cwd !== folder)) {
       await endRuntime(item.running);
       delete item.running;
@@ -65,7 +66,6 @@ export function createTurns(options: TurnOptions) {
     if (!item.running) return startRuntime(item, folder, options);
     const { running } = item;
     const { session } = running;
-    mustBeCurrent(item);
     state.modelConfig = config;
     if (isSameModel(model, session.model)) return running;
     await session.setModel(model);
