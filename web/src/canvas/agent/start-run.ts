@@ -1,11 +1,9 @@
 import { useRemoteTaskStore } from "../../generation/tasks/task-store.ts";
-import { getNodeTypePreset } from "../../project/model/node-types.ts";
 import { scriptOf } from "../../project/model/script-node.ts";
 import { type CanvasOp, isFields, isText } from "../../project/ops/canvas-op.ts";
-import type { CanvasNode, GenerationMode } from "../../types/canvas.ts";
+import type { GenerationMode } from "../../types/canvas.ts";
 import { generateFromNode } from "../generation/generate-node.ts";
 import { generationModeOf, promptToSendAgain } from "../generation/prompt-text.ts";
-import { titleOf } from "../generation/results/result-node.ts";
 import { findNode } from "../generation/run.ts";
 import { generateShotStoryboard } from "../generation/script/storyboard.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
@@ -47,13 +45,6 @@ function begin(
 
 const textOf = (value: unknown) => (isText(value) && value.trim() ? value : undefined);
 
-/** The name that somebody gave to an empty node. Its result keeps it, and would else be called by its prompt. */
-function givenName({ type, title, metadata }: CanvasNode): string | undefined {
-  const { content, prompt = "", typedPrompt } = metadata;
-  const ownTitles = [getNodeTypePreset(type).title, titleOf(prompt), titleOf(typedPrompt?.sent ?? "")];
-  return content || ownTitles.includes(title) ? undefined : title || undefined;
-}
-
 /** The answer to a "run_generation", given when its run has begun. */
 export async function startGeneration(host: CanvasHost, op: CanvasOp): Promise<OpOutcome> {
   const { nodeId, mode: asked } = op;
@@ -67,10 +58,8 @@ export async function startGeneration(host: CanvasHost, op: CanvasOp): Promise<O
   const way = mode === "text" ? { note: "" } : await makeWay(host, nodeId, op.force === true);
   if ("refusal" in way) return skipped(way.refusal);
   const prompt = textOf(op.prompt) ?? promptToSendAgain(node.metadata);
-  const title = givenName(node);
   return begin(host, (aside, answer) =>
     generateFromNode(aside, nodeId, mode, prompt, {
-      ...(title && { title }),
       onStarted({ nodeId: resultId, taskIds: [taskId] }) {
         const task = useRemoteTaskStore.getState().tasks.find(({ id }) => id === taskId);
         const reason = `${way.note}${taskId ? "" : WITHOUT_TASK}`;

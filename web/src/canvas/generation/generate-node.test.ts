@@ -92,17 +92,20 @@ test.each<[string, string | Error]>([
   expect(canvas.asked).toHaveLength(3);
 });
 
-test.each(["image", "video", "audio", "text"] as const)("an empty %s node is filled itself", async (mode) => {
-  const canvas = new TestCanvas();
-  canvas.config = { ...canvas.config, videoModel: "s::film-script" };
-  canvas.add("node", mode);
-  expect(await canvas.generate("node", mode, "a cat")).toEqual([]);
-  expect(canvas.connections).toEqual([]);
-  expect(canvas.node("node")).toMatchObject({ title: "a cat", metadata: { status: "success", prompt: "a cat" } });
-  expect(canvas.node("node").metadata.content).toMatch(/-1$/);
-  expect(canvas.started).toEqual([{ nodeId: "node", taskIds: [] }]);
-  expect(canvas.aborts.entries()).toEqual([]);
-});
+test.each(["image", "video", "audio", "text"] as const)(
+  "an empty %s node is filled itself, under the name that it was given",
+  async (mode) => {
+    const canvas = new TestCanvas();
+    canvas.config = { ...canvas.config, videoModel: "s::film-script" };
+    canvas.add("node", mode);
+    expect(await canvas.generate("node", mode, "a cat")).toEqual([]);
+    expect(canvas.connections).toEqual([]);
+    expect(canvas.node("node")).toMatchObject({ title: "node", metadata: { status: "success", prompt: "a cat" } });
+    expect(canvas.node("node").metadata.content).toMatch(/-1$/);
+    expect(canvas.started).toEqual([{ nodeId: "node", taskIds: [] }]);
+    expect(canvas.aborts.entries()).toEqual([]);
+  },
+);
 
 test("an edit sends its own picture first, and the numbers in its prompt follow", async () => {
   const canvas = new TestCanvas();

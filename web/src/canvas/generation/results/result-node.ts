@@ -1,8 +1,9 @@
 import { randomId } from "../../../lib/ids.ts";
-import { isBuiltinNodeType, NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
+import { getNodeTypePreset, isBuiltinNodeType, NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
 import { rectOf, rectsOverlap } from "../../../project/ops/node-placement.ts";
 import type { CanvasNode, Connection, NodeMetadata, Point, Size } from "../../../types/canvas.ts";
 import { firstCharacters } from "../../../ui/shared/format.ts";
+import { copyTitle } from "../../open/gestures/clipboard.ts";
 import { connectionBetween } from "../lineage.ts";
 import { findNode, type Run } from "../run.ts";
 
@@ -46,6 +47,12 @@ export function freeSpotBelow({ x, y }: Point, size: Size, nodes: readonly Canva
 
 export const titleOf = (prompt: string): string => firstCharacters(prompt, TITLE_LENGTH);
 
+/** The name that somebody gave to an empty node, which keeps it. Others are called by their prompt. */
+function givenName({ type, title, metadata: { prompt = "", typedPrompt } }: CanvasNode): string | undefined {
+  const own = [getNodeTypePreset(type).title, titleOf(prompt), titleOf(typedPrompt?.sent ?? "")];
+  return own.some((one) => title === one || title === copyTitle(one)) ? undefined : title || undefined;
+}
+
 /** The node that a generation was started from, while its result is made in another one. */
 function startedFrom(node: CanvasNode, { prompt }: Run): CanvasNode {
   const { type, metadata } = node;
@@ -53,7 +60,7 @@ function startedFrom(node: CanvasNode, { prompt }: Run): CanvasNode {
   const rest = { ...metadata, errorDetails: undefined };
   if (type === "config") return { ...node, metadata: { ...rest, status: "loading" } };
   if (type === "text" && !metadata.content) {
-    const title = titleOf(prompt) || "Prompt";
+    const title = givenName(node) ?? (titleOf(prompt) || "Prompt");
     return { ...node, title, metadata: { ...rest, content: prompt, prompt, status: "success" } };
   }
   // The prompt that made a picture or a text stays with it.
@@ -92,9 +99,10 @@ function putResult(run: Run, result: NewResult): string {
   const { host } = run;
   // While the references were read it may have got content, or have gone.
   const source = run.source && findNode(host, run.source.id);
-  const title = run.title ?? (titleOf(result.prompt) || result.fallbackTitle);
+  const promptTitle = titleOf(result.prompt) || result.fallbackTitle;
   const typedPrompt = { text: run.prompt, sent: result.prompt };
   if (source && isFilledItself(source, result.type)) {
+    const title = run.title ?? givenName(source) ?? promptTitle;
     host.setNodes((nodes) =>
       nodes.map((node) =>
         node.id === source.id
@@ -111,7 +119,7 @@ function putResult(run: Run, result: NewResult): string {
     const node: CanvasNode = {
       id,
       type: result.type,
-      title,
+      title: run.title ?? promptTitle,
       position: spotBeside(source ?? run.source, result, nodes),
       ...result.size,
       // A film that is made from another one gets its references too: the prompt can be sent again as it was typed.
