@@ -26,7 +26,7 @@ interface FrameTileProps {
   onSelect(shotId: string): void;
 }
 
-const MARK = "flex size-5 shrink-0 items-center justify-center overflow-hidden rounded-full ring-1";
+const MARK = "flex size-5 shrink-0 items-center justify-center overflow-hidden rounded-full border";
 
 /** Who is in a shot. One without a picture is marked: the film won't know what it looks like. */
 function EntityMark({ entity, id }: { entity: ScriptEntity | undefined; id: string }) {
@@ -37,7 +37,7 @@ function EntityMark({ entity, id }: { entity: ScriptEntity | undefined; id: stri
   return (
     <span
       title={`${entity?.name ?? id} · ${isReady ? "✓" : "⚠"}`}
-      className={cn(MARK, chip, isReady ? "ring-border" : "ring-warning")}
+      className={cn(MARK, chip, isReady ? "border-border" : "border-warning")}
     >
       {slot ? <SlotPicture slot={slot} fallback={icon} /> : icon}
     </span>
@@ -145,7 +145,7 @@ export const FrameTile = memo(function FrameTile(props: FrameTileProps) {
               <span
                 key={label}
                 title={`${label}：${sound.name}`}
-                className={cn(MARK, "text-muted-foreground ring-border")}
+                className={cn(MARK, "border-border text-muted-foreground")}
               >
                 <Icon className="size-3" aria-hidden />
               </span>
