@@ -151,7 +151,14 @@ export const createScriptAssetTool = (tools: CanvasTools): ToolDefinition =>
         : `${head}并开始生成参考图（图片节点 ${nodeId}）。${use}。`;
       return send(
         `${said}${GENERATION_WAIT_HINT}`,
-        { type: "add_node", id: nodeId, nodeType: "image", title: `${name} · 参考图`, metadata },
+        {
+          type: "add_node",
+          id: nodeId,
+          nodeType: "image",
+          title: `${name} · 参考图`,
+          anchorNodeIds: [scriptNodeId],
+          metadata,
+        },
         { type: "connect_nodes", fromNodeId: scriptNodeId, toNodeId: nodeId },
         { type: "run_generation", nodeId, mode: "image", prompt },
       );
