@@ -36,6 +36,7 @@ function Owner({ sending = false }: { sending?: boolean }) {
         onAddFiles={(files) => setAttachments(files.flatMap((file) => toPromptAttachment(file) ?? []))}
         onRemoveAttachment={() => setAttachments([])}
         onSubmit={onSubmit}
+        onStop={() => {}}
         sending={sending}
         placeholder="Write"
         mentions={{
@@ -97,4 +98,10 @@ test("while a prompt is worked on nothing can be typed; afterwards the user goes
   await screen.rerender(<Owner />);
   await userEvent.keyboard(" three");
   expect(prompt).toBe("one three");
+
+  await screen.rerender(<Owner sending />);
+  await page.getByRole("button", { name: "停止" }).click();
+  await screen.rerender(<Owner />);
+  await userEvent.keyboard(" four");
+  expect(prompt).toBe("one three four");
 });

@@ -73,11 +73,12 @@ export function AgentComposer({
   const { t } = useTranslation();
   const frame = useRef<HTMLDivElement>(null);
   const text = useRef<ComposerTextHandle>(null);
-  useImperativeHandle(
-    ref,
-    () => ({ focus: () => text.current?.focus(), replace: (next) => text.current?.replace(next) }),
-    [],
-  );
+  useImperativeHandle(ref, () => ({
+    focus: () => {
+      if (!disabled) text.current?.focus();
+    },
+    replace: (next) => text.current?.replace(next),
+  }));
   const isLocked = disabled || sending;
   const canSend = !isLocked && !blocked && (prompt.trim() !== "" || attachments.length > 0);
   const dropsFiles = ({ dataTransfer }: DragEvent) => !isLocked && onAddFiles && dataTransfer.types.includes("Files");
@@ -133,7 +134,10 @@ export function AgentComposer({
             size="lg"
             variant="solid"
             label={t("agent.composer.stop")}
-            onClick={onStop}
+            onClick={() => {
+              text.current?.focus();
+              onStop();
+            }}
             className="rounded-full [&>svg]:size-3 [&>svg]:fill-current"
           />
         ) : (

@@ -139,9 +139,7 @@ export function ComposerText({
     picker.type(null);
   };
   useImperativeHandle(ref, () => ({
-    focus: () => {
-      if (!disabled) editable.current?.focus();
-    },
+    focus: () => editable.current?.focus(),
     replace: (text) => editable.current?.replace(text),
     showCommands() {
       editable.current?.focus();

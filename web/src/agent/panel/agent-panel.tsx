@@ -1,10 +1,11 @@
 import { Sparkles, X } from "lucide-react";
-import { useCallback, useState } from "react";
+import { useCallback, useRef, useState } from "react";
 import { cn } from "../../ui/controls/cn.ts";
 import { EmptyState } from "../../ui/controls/empty-state.tsx";
 import { IconButton } from "../../ui/controls/icon-button.tsx";
 import { InlineNotice } from "../../ui/controls/inline-notice.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
+import type { AgentComposerHandle } from "../composer/agent-composer.tsx";
 import { useAgentController } from "../controller/use-agent-controller.ts";
 import { LogsView } from "../logs/logs-view.tsx";
 import { EntriesContext } from "../messages/compaction-card.tsx";
@@ -60,6 +61,7 @@ function Conversation({
     (summaryId?: string) => (sessionId ? readEntries(sessionId, summaryId) : Promise.resolve([])),
     [sessionId, readEntries],
   );
+  const composer = useRef<AgentComposerHandle>(null);
   const isAsked = requests.approvals.length + requests.questions.length > 0;
   return (
     <EntriesContext value={read}>
@@ -72,11 +74,13 @@ function Conversation({
         />
       ) : (
         <MessageList key={sessionId}>
-          {isAsked && <PendingCards requests={requests} controller={controller} />}
+          {isAsked && (
+            <PendingCards requests={requests} controller={controller} onAnswered={() => composer.current?.focus()} />
+          )}
         </MessageList>
       )}
       {tokenUsage && <TokenUsageRow usage={tokenUsage} />}
-      <PanelComposer canvasId={canvasId} controller={controller} />
+      <PanelComposer canvasId={canvasId} controller={controller} composer={composer} />
     </EntriesContext>
   );
 }

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef } from "react";
+import { type RefObject, useEffect, useMemo } from "react";
 import { canvasHost } from "../../canvas/open/canvas-host.ts";
 import { useSettingsTrip } from "../../generation/config/settings-trip.ts";
 import type { ComposerReference } from "../../project/graph/references.ts";
@@ -23,7 +23,15 @@ function offerFor(canvasId: string, text: string, references: readonly ComposerR
 }
 
 /** Where the user writes to the agent of a canvas; without a model the way to the settings. */
-export function PanelComposer({ canvasId, controller }: { canvasId: string; controller: AgentController }) {
+export function PanelComposer({
+  canvasId,
+  controller,
+  composer,
+}: {
+  canvasId: string;
+  controller: AgentController;
+  composer: RefObject<AgentComposerHandle | null>;
+}) {
   const { t } = useTranslation();
   const { missing } = useAgentModel();
   const { draft, change } = usePromptDraft(canvasId);
@@ -31,7 +39,6 @@ export function PanelComposer({ canvasId, controller }: { canvasId: string; cont
   const approvalMode = useAgentPanelStore((state) => state.approvalMode);
   const commands = useSkillCommands();
 
-  const composer = useRef<AgentComposerHandle>(null);
   const goToSettings = useSettingsTrip(() => composer.current?.focus());
   // A prompt that was refused for want of a model can go now: the complaint must not stay.
   useEffect(() => {

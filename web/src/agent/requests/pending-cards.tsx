@@ -7,23 +7,32 @@ import { QuestionCard } from "./question-card.tsx";
 export const PendingCards = ({
   requests: { approvals, questions },
   controller,
+  onAnswered,
 }: {
   requests: PendingRequests;
   controller: Pick<AgentController, "decide" | "answer">;
+  /** A card goes with its answer, and the focus with it: on the canvas, Backspace would delete what is selected. */
+  onAnswered: () => void;
 }) => (
   <>
     {approvals.map((approval) => (
       <ApprovalCard
         key={approval.requestId}
         approval={approval}
-        onDecide={(decision) => void controller.decide(approval.requestId, decision)}
+        onDecide={(decision) => {
+          onAnswered();
+          void controller.decide(approval.requestId, decision);
+        }}
       />
     ))}
     {questions.map((request) => (
       <QuestionCard
         key={request.requestId}
         request={request}
-        onAnswer={(response) => controller.answer(request.requestId, response)}
+        onAnswer={(response) => {
+          onAnswered();
+          return controller.answer(request.requestId, response);
+        }}
       />
     ))}
   </>
