@@ -79,7 +79,7 @@ export function AudioSettingsPanel({ config, metadata, onChange }: PanelProps) {
       </div>
       <DefaultsFooter
         mode="audio"
-        summary={audioSummary(config)}
+        summarize={(settings) => audioSummary({ ...config, ...settings })}
         shown={{ ...shown, audioInstructions: config.audioInstructions || "" }}
         // Instructions alone are no reason to change what every node starts with.
         general={normalize(general)}

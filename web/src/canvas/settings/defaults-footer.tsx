@@ -9,7 +9,7 @@ import type { PanelProps } from "./panel-parts.tsx";
 
 export interface DefaultsFooterProps extends Omit<PanelProps, "config"> {
   mode: GenerationMode;
-  summary: string;
+  summarize: (settings: Partial<AiConfig>) => string;
   /** What the panel shows, as the user's general settings keep it. */
   shown: Partial<AiConfig>;
   /** The general settings in the same words. */
@@ -17,7 +17,7 @@ export interface DefaultsFooterProps extends Omit<PanelProps, "config"> {
 }
 
 /** Lets the shown settings hold for every node that has none of its own, or gives up a node's own ones. */
-export function DefaultsFooter({ mode, summary, shown, general, metadata, onChange }: DefaultsFooterProps) {
+export function DefaultsFooter({ mode, summarize, shown, general, metadata, onChange }: DefaultsFooterProps) {
   const { t } = useTranslation();
   const updateConfig = useAiConfigStore((state) => state.updateConfig);
   const keys = Object.keys(shown) as (keyof AiConfig)[];
@@ -26,7 +26,7 @@ export function DefaultsFooter({ mode, summary, shown, general, metadata, onChan
   const setDefault = () => {
     for (const key of keys) updateConfig(key, shown[key] as AiConfig[typeof key]);
     const type = t(`settingsPanels.model.capabilities.${mode}`);
-    notify("success", t("settingsPanels.common.setDefaultToast", { type, summary }));
+    notify("success", t("settingsPanels.common.setDefaultToast", { type, summary: summarize(shown) }));
   };
   const reset = () => {
     onChange(clearOverridesPatch(mode));
@@ -34,7 +34,9 @@ export function DefaultsFooter({ mode, summary, shown, general, metadata, onChan
   };
   return (
     <footer className="flex flex-col gap-2 border-(--canvas-border) border-t pt-3">
-      <p className="text-muted-foreground text-xs">{t("settingsPanels.common.defaultSummary", { summary })}</p>
+      <p className="text-muted-foreground text-xs">
+        {t("settingsPanels.common.defaultSummary", { summary: summarize(general) })}
+      </p>
       <div className="flex justify-between gap-2">
         <Button
           variant="ghost"

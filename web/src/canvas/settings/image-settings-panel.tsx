@@ -69,7 +69,10 @@ export function ImageSettingsPanel(props: ImageSettingsPanelProps) {
   const shown = asDefaults(config);
   const count = countOf(props);
   const isTransparent = shown.background === "transparent";
-  const summary = [imageSummary(config, count), ...(isTransparent ? [t("settingsPanels.image.transparent")] : [])];
+  const summarize = (settings: Partial<AiConfig>) => {
+    const summary = imageSummary({ ...config, ...settings }, Number(settings.canvasImageCount ?? 1));
+    return settings.background === "transparent" ? `${summary} · ${t("settingsPanels.image.transparent")}` : summary;
+  };
   return (
     <div className="flex flex-col gap-4">
       {usesPlan(config, "image") ? (
@@ -99,7 +102,7 @@ export function ImageSettingsPanel(props: ImageSettingsPanelProps) {
       />
       <DefaultsFooter
         mode="image"
-        summary={summary.join(" · ")}
+        summarize={summarize}
         // A number that can't be chosen is nothing to go by elsewhere.
         shown={{ ...shown, ...(!isCountLocked && asDefaultCount(count)) }}
         general={{ ...asDefaults(general), ...(!isCountLocked && asDefaultCount(general.canvasImageCount)) }}

@@ -87,7 +87,7 @@ export function PlanVideoPanel({ config, metadata, onChange }: PanelProps) {
       )}
       <DefaultsFooter
         mode="video"
-        summary={planVideoSummary(config)}
+        summarize={(settings) => planVideoSummary({ ...config, ...settings })}
         // What would be refused here becomes no default.
         shown={selected && !fault ? { vquality: selected.resolution, videoSeconds: seconds } : {}}
         general={selected && !fault ? { vquality: general.vquality, videoSeconds: general.videoSeconds } : {}}

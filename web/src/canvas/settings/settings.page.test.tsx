@@ -89,7 +89,9 @@ test("a picture's size follows its quality, or is typed and aligned", async () =
 test("a new default holds at once where a node has no value of its own", async () => {
   await show("image", { quality: "high" }, {}, { quality: "low" });
   await press("High · 1:1 · 3 images");
+  await expect.element(page.getByText("Default: Auto · 1:1 · 3 images")).toBeVisible();
   await press("Set as default");
+  await expect.element(page.getByText("Default: High · 1:1 · 3 images")).toBeVisible();
   await expect.poll(() => page.getByRole("button", { name: "High · 1:1 · 3 images" }).elements()).toHaveLength(2);
   await expect.element(page.getByRole("button", { name: "Low · 1:1 · 3 images" })).toBeVisible();
   await expect.element(page.getByRole("button", { name: "Set as default" })).toBeDisabled();

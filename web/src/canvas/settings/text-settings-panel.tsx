@@ -15,7 +15,6 @@ export function TextSettingsPanel({ config, metadata, onChange }: PanelProps) {
   const general = useAiConfigStore((state) => state.config);
   const effort = config.reasoningEffort || "auto";
   const count = clampGenerationCount(config.textCount);
-  const summary = `${levelLabel(effort)} · ${t("settingsPanels.text.count")} ${count}`;
   return (
     <div className="flex flex-col gap-4">
       <PanelSection title={t("settingsPanels.text.reasoning")}>
@@ -40,7 +39,9 @@ export function TextSettingsPanel({ config, metadata, onChange }: PanelProps) {
       </PanelSection>
       <DefaultsFooter
         mode="text"
-        summary={summary}
+        summarize={({ reasoningEffort = effort, canvasTextCount }) =>
+          `${levelLabel(reasoningEffort)} · ${t("settingsPanels.text.count")} ${canvasTextCount}`
+        }
         shown={{ reasoningEffort: effort, canvasTextCount: String(count) }}
         general={{
           reasoningEffort: general.reasoningEffort || "auto",

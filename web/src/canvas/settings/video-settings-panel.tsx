@@ -91,7 +91,7 @@ function PlainPanel({ config, metadata, onChange }: PanelProps) {
       </PanelSection>
       <DefaultsFooter
         mode="video"
-        summary={videoSummary(config)}
+        summarize={(settings) => videoSummary({ ...config, ...settings })}
         shown={shown}
         general={asDefaults(general)}
         metadata={metadata}
