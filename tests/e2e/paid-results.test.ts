@@ -111,7 +111,7 @@ test("a text, a picture and a film are asked for once, though the connection bre
   await page.keyboard.type("a cat");
   for (const [mode, press, path] of [
     ["Text", "Generate text", "/v1/responses"],
-    ["Image", "Generate 1 images", "/v1/images/generations"],
+    ["Image", "Generate 1 image", "/v1/images/generations"],
     ["Video", "Generate video", "/v1/videos"],
   ] as const) {
     await user.button(mode).click();

@@ -170,7 +170,7 @@ test("frames are asked for one after the other, each once, and a film is made fr
   const made = films().length;
   await node("group").click({ button: "right", position: { x: 2, y: 2 } });
   await page.getByRole("menuitem", { name: "Batch-generate videos（2 pending · 1 done）" }).click();
-  await notice(/^1 shots skipped — /).waitFor();
+  await notice(/^1 shot skipped — /).waitFor();
   await expect.poll(() => films().length).toBe(made + 1);
   expect(JSON.stringify(films().at(-1)?.body)).toContain("sleeps");
 });

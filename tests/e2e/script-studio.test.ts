@@ -148,7 +148,7 @@ test("only an edit makes a confirmed shot a draft, and undo brings a deleted sho
   await page.keyboard.press("Control+z");
   await page.getByText("3 shots ready").waitFor();
   await frame(1).click();
-  await page.getByText("V1 / 1 versions").waitFor();
+  await page.getByText("V1 / 1 version").waitFor();
 
   await step("Confirm shots").click();
   await row(1).click();

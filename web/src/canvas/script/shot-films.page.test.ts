@@ -161,7 +161,7 @@ test("with storyboards first a film waits for its frame, and begins with it", as
   const shotVideoRef = { scriptNodeId: "script", shotId: "one" };
   canvas.add("film", "video", { groupId: "group", prompt: "shot 1", shotVideoRef });
   await canvas.startFilms("group");
-  expect([canvas.notices.at(-1), canvas.asked]).toEqual([expect.stringContaining("1 shots skipped"), []]);
+  expect([canvas.notices.at(-1), canvas.asked]).toEqual([expect.stringContaining("1 shot skipped"), []]);
   await canvas.draw("script", "one", { services: canvas.services });
   await make(canvas, "one");
   expect(canvas.asked.at(-1)).toMatchObject({ what: "film", pictures: ["data:kept:data:edit-1"] });

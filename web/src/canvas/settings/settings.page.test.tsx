@@ -82,6 +82,8 @@ test("a picture's size follows its quality, or is typed and aligned", async () =
   expect(node.metadata.size).toBe("1000x1536");
   await type("H", "");
   expect(node.metadata.size).toBe("1000x1536");
+  await press("1");
+  await expect.element(page.getByRole("button", { name: /· 1 image$/ })).toBeVisible();
   await press("Reset parameters");
   await expect.element(page.getByRole("button", { name: "Auto · 1:1 · 3 images" })).toBeVisible();
 });

@@ -52,7 +52,9 @@ export const isTextOf = (key: MessageKey, text: string) =>
 export function translateKey(key: string, params?: MessageParams): string {
   const text = lookup(current, key) ?? lookup(FALLBACK, key) ?? params?.defaultValue ?? key;
   if (!params) return text;
-  return text.replace(/\{\{\s*([\w.-]+)\s*\}\}/g, (whole, name: string) =>
+  // English texts put the ending that one thing doesn't have in brackets: "{{count}} image[s]".
+  const worded = text.replace(/\[(e?s)\]/g, (_, ending: string) => (Number(params.count) === 1 ? "" : ending));
+  return worded.replace(/\{\{\s*([\w.-]+)\s*\}\}/g, (whole, name: string) =>
     Object.hasOwn(params, name) ? String(params[name]) : whole,
   );
 }

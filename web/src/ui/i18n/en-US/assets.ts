@@ -17,7 +17,7 @@ export const assets: Texts<typeof zh> = {
   saved: "Asset saved",
   textCopied: "Text copied",
   noneToExport: "No assets to export",
-  imported: "Imported {{count}} assets",
+  imported: "Imported {{count}} asset[s]",
   importFailed: "Failed to import assets",
   deleted: "Asset deleted",
   packageName: "my-assets",

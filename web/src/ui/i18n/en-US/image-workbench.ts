@@ -14,7 +14,7 @@ export const imageWorkbench: Texts<typeof zh> = {
   configIncomplete: "The image model is not fully configured",
   invalidParams: "The generation parameters are invalid",
   busy: "Generation in progress. Please wait",
-  generated: "Generated {{count}} images",
+  generated: "Generated {{count}} image[s]",
   addedReference: "Added as a reference image",
   resultTitle: "Result {{index}}",
   source: "Image Studio",

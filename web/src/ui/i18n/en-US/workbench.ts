@@ -25,7 +25,7 @@ export const workbench: Texts<typeof zh> = {
   deleteLogsConfirm: "Delete the {{count}} selected records?",
   successCount: "{{count}} succeeded",
   failCount: "{{count}} failed",
-  itemCount: "{{count}} items",
+  itemCount: "{{count}} item[s]",
   untitled: "Untitled",
   configFirst: "Configure a model and API key first",
   generationFailed: "Generation failed",
