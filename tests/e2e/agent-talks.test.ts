@@ -291,7 +291,7 @@ test("a spoilt file costs itself alone, and old conversations are taken over onc
   await page.reload();
   await said("One.").waitFor();
   await button("Chat history").click();
-  await page.getByText("1 session files could not be read:").waitFor();
+  await page.getByText("1 session file could not be read:").waitFor();
   await page.getByRole("dialog", { name: "Chat history" }).getByText("First").waitFor();
   expect(await readFile(file, "utf8")).toBe(spoilt);
   const old = {
