@@ -6,7 +6,10 @@ import { TurnView } from "./turn-view.tsx";
 /** Of a turn that hasn't been drawn yet, about. */
 const HEIGHT = 600;
 
-/** A conversation of any length: turns that are far from the view only keep their place. */
+/**
+ * A conversation of any length: turns that are far from the view only keep their place. With `content-visibility` the
+ * browser would lay them out so late that what is read jumps.
+ */
 export function Turns({ turns }: { turns: Transcript }) {
   const [view] = useState(createNearView);
   return turns.map((turn) => <Place key={turn.id} turn={turn} isLatest={turn === turns.at(-1)} view={view} />);
