@@ -16,7 +16,7 @@ import { PendingCards } from "../requests/pending-cards.tsx";
 import { SkillCreatorWatcher } from "../skills/skill-creator-watcher.tsx";
 import { useConversationStore } from "../state/conversation-store.ts";
 import { activeRequests, useAgentSessionsStore } from "../state/sessions-store.ts";
-import { PanelComposer } from "./panel-composer.tsx";
+import { PanelComposer, type PanelComposerProps } from "./panel-composer.tsx";
 import { PanelHeader } from "./panel-header.tsx";
 
 /** The conversation with the agent of a canvas. */
@@ -24,6 +24,7 @@ export function AgentPanel({ canvasId }: { canvasId: string }) {
   const controller = useAgentController(canvasId);
   const [isGrabbed, setIsGrabbed] = useState(false);
   const [showsLogs, setShowsLogs] = useState(false);
+  const composer = useRef<AgentComposerHandle>(null);
   return (
     <section
       className={cn(
@@ -37,20 +38,15 @@ export function AgentPanel({ canvasId }: { canvasId: string }) {
         showsLogs={showsLogs}
         onToggleLogs={() => setShowsLogs(!showsLogs)}
         onGrab={setIsGrabbed}
+        onNewSession={() => composer.current?.focus()}
       />
       <SkillCreatorWatcher />
-      {showsLogs ? <LogsView /> : <Conversation canvasId={canvasId} controller={controller} />}
+      {showsLogs ? <LogsView /> : <Conversation canvasId={canvasId} controller={controller} composer={composer} />}
     </section>
   );
 }
 
-function Conversation({
-  canvasId,
-  controller,
-}: {
-  canvasId: string;
-  controller: ReturnType<typeof useAgentController>;
-}) {
+function Conversation({ canvasId, controller, composer }: PanelComposerProps) {
   const { t } = useTranslation();
   const sessionId = useAgentSessionsStore((state) => state.activeSessionId);
   const requests = useAgentSessionsStore(activeRequests);
@@ -61,7 +57,6 @@ function Conversation({
     (summaryId?: string) => (sessionId ? readEntries(sessionId, summaryId) : Promise.resolve([])),
     [sessionId, readEntries],
   );
-  const composer = useRef<AgentComposerHandle>(null);
   const isAsked = requests.approvals.length + requests.questions.length > 0;
   return (
     <EntriesContext value={read}>

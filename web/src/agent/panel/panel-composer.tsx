@@ -22,16 +22,14 @@ function offerFor(canvasId: string, text: string, references: readonly ComposerR
   return offerReferences(host.getNodes(), host.getSelection(), namedReferences(text, references));
 }
 
-/** Where the user writes to the agent of a canvas; without a model the way to the settings. */
-export function PanelComposer({
-  canvasId,
-  controller,
-  composer,
-}: {
+export interface PanelComposerProps {
   canvasId: string;
   controller: AgentController;
   composer: RefObject<AgentComposerHandle | null>;
-}) {
+}
+
+/** Where the user writes to the agent of a canvas; without a model the way to the settings. */
+export function PanelComposer({ canvasId, controller, composer }: PanelComposerProps) {
   const { t } = useTranslation();
   const { missing } = useAgentModel();
   const { draft, change } = usePromptDraft(canvasId);

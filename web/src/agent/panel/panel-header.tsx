@@ -17,12 +17,14 @@ export function PanelHeader({
   showsLogs,
   onToggleLogs,
   onGrab,
+  onNewSession,
 }: {
   canvasId: string;
   controller: AgentController;
   showsLogs: boolean;
   onToggleLogs: () => void;
   onGrab: (isGrabbed: boolean) => void;
+  onNewSession: () => void;
 }) {
   const { t } = useTranslation();
   const side = useAiConfigStore((state) => state.config.chatPanelSide);
@@ -45,7 +47,10 @@ export function PanelHeader({
         icon={MessageSquarePlus}
         label={t("agent.history.newThread")}
         className="text-muted-foreground"
-        onClick={() => void controller.newSession()}
+        onClick={() => {
+          void controller.newSession();
+          onNewSession();
+        }}
       />
       <IconButton
         icon={side === "right" ? PanelRightClose : PanelLeftClose}
