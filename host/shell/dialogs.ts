@@ -1,5 +1,6 @@
 import { readdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import type { Browser, BrowserWindow } from "./browser.ts";
 import { blankPage, type FolderListing, folderPage, questionPage } from "./dialog-page.ts";
 import { pickWithSystemTool } from "./system-folder-dialog.ts";
@@ -15,8 +16,12 @@ export function createDialogs(browser: Browser, home: string, isDark: () => bool
     shown.add(window);
     void window.closed.then(() => shown.delete(window));
     await window.session.send("Runtime.enable");
-    const expression = `document.open(); document.write(${JSON.stringify(html)}); document.close();`;
-    await window.session.send("Runtime.evaluate", { expression });
+    const write = `document.open(), document.write(${JSON.stringify(html)}), document.close()`;
+    const expression = `document.URL !== "about:blank" && (${write}, true)`;
+    const isWritten = async () =>
+      (await window.session.send<{ result: { value?: boolean } }>("Runtime.evaluate", { expression })).result.value;
+    // The first page may still be on its way, and would take the place of what stands there sooner.
+    while ((await isWritten()) === false) await pause(20);
     return window;
   }
 
