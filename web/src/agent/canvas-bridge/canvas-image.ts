@@ -5,7 +5,7 @@ import type { CanvasImageAnswer, CanvasImageRequest } from "../../lib/desktop/ag
 import { loadImageMeta } from "../../project/media/media-meta.ts";
 import { captureModel3dViews, MODEL3D_VIEW_IDS } from "../../project/media/model3d-views.ts";
 import { resolveCanvasAssetUrl } from "../../project/media/project-assets.ts";
-import { recordedWorkspace } from "../../project/media/project-files.ts";
+import { recordedWorkspace } from "../../project/media/project-folders.ts";
 import { downloadRemoteMedia } from "../../project/media/remote-download.ts";
 import type { CanvasNode, NodeMetadata } from "../../types/canvas.ts";
 import { type MessageKey, translate } from "../../ui/i18n/runtime.ts";

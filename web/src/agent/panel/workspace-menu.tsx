@@ -1,6 +1,6 @@
 import { ChevronDown, Copy, FolderInput, FolderOpen } from "lucide-react";
 import { useState } from "react";
-import { recordedWorkspace } from "../../project/media/project-files.ts";
+import { recordedWorkspace } from "../../project/media/project-folders.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { buttonClass } from "../../ui/controls/button.tsx";
 import { cn } from "../../ui/controls/cn.ts";

@@ -4,8 +4,6 @@ import { FileUrlCache, fileBlob } from "./file-url-cache.ts";
 import { readKeptFile } from "./kept-files.ts";
 import { folderToRead } from "./project-folders.ts";
 
-export { recordedWorkspace } from "./project-folders.ts";
-
 type ProjectBridge = NonNullable<Window["lumavane"]>["projectAssets"];
 type AssetId = Pick<ProjectFileAssetRef, "projectId" | "assetId">;
 
