@@ -164,3 +164,35 @@ test("a store that asks only once gets its short list too, whole or from the cop
   await vi.advanceTimersByTimeAsync(12_000);
   expect(await read).toBe("[1]");
 });
+
+test("a list that a damaged database holds in an older state gives way to its copy", async () => {
+  const { stored, disk, host } = setUp();
+  const notes = new Map<string, string>();
+  const localStorage = {
+    getItem: (key: string) => notes.get(key) ?? null,
+    setItem: (key: string, text: string) => notes.set(key, text),
+  };
+  vi.stubGlobal("localStorage", localStorage);
+  vi.stubGlobal("window", { lumavane: { textCopies: host } });
+  const start = () => copiedByHost(disk, "list", "works", { atOnce: true });
+  const idsIn = (text = "{}") => JSON.parse(text).state;
+
+  const first = start();
+  await first.set("list", '{"state":["a"]}');
+  const older = stored.get("list") as string;
+  await start().get("list");
+  const second = start();
+  await second.get("list");
+  await second.set("list", '{"state":["a","b"]}');
+  await vi.advanceTimersByTimeAsync(0);
+  stored.set("list", older);
+  expect(idsIn(await start().get("list"))).toEqual(["a", "b"]);
+
+  // The host has missed the last change: the database knows better.
+  const last = start();
+  await last.get("list");
+  host.keep.mockRejectedValue(new Error("host_connection_lost"));
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  await last.set("list", '{"state":["c"]}');
+  expect(idsIn(await start().get("list"))).toEqual(["c"]);
+});

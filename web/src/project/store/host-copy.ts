@@ -1,6 +1,7 @@
 import type { KeyValueStore } from "../../lib/storage/database.ts";
 import { unreadableKey } from "../../lib/storage/guarded-storage.ts";
 import { createHostCopy, type HostCopy } from "../../lib/storage/text-copy.ts";
+import { copiesOf, numberOf, numberOfCopy, withNumber } from "./copy-numbers.ts";
 
 const isJson = (text: string): boolean => {
   try {
@@ -29,8 +30,8 @@ export function onDatabaseAside(listener: (folder: string) => void): () => void 
 }
 
 /**
- * The texts with one that is followed by a copy, and taken back from there when the database doesn't know it, or can't
- * be read for long.
+ * The texts with one that is followed by a copy, and taken back from there when the database doesn't know it, can't be
+ * read for long, or has gone back to an older state, as after a power cut.
  */
 export function withHostCopy(
   texts: KeyValueStore<string>,
@@ -42,9 +43,9 @@ export function withHostCopy(
   if (!copy) return texts;
   const failingSince = new Map<string, number>();
 
-  async function restore(): Promise<string | undefined> {
+  async function restore(older = ""): Promise<string | undefined> {
     const kept = await copy?.read();
-    if (kept === undefined) return undefined;
+    if (kept === undefined || (older && (numberOf(kept) ?? 0) <= (numberOf(older) ?? 0))) return undefined;
     await texts.set(key, kept);
     onRestored();
     return kept;
@@ -86,7 +87,8 @@ export function withHostCopy(
       const text = await read(wanted);
       if (wanted !== key) return text;
       // A value whose file was lost in a power cut may be no text.
-      return typeof text === "string" ? text : ((await restore()) ?? text);
+      if (typeof text !== "string") return (await restore()) ?? text;
+      return (numberOf(text) ?? Infinity) < numberOfCopy(key) ? ((await restore(text)) ?? text) : text;
     },
     set(changed, text) {
       if (changed === key) copy.changed();
@@ -103,13 +105,16 @@ export function copiedByHost(
   { atOnce = false } = {},
 ): KeyValueStore<string> {
   let last = "";
-  const copy = createHostCopy({ name, current: () => last, atOnce }, globalThis.window?.lumavane?.textCopies);
+  let number = 0;
+  const copy = createHostCopy({ name, current: () => last, atOnce }, copiesOf(key));
   globalThis.addEventListener?.("beforeunload", () => copy?.leave());
   const remembering: KeyValueStore<string> = {
     ...texts,
     set(changed, text) {
-      if (changed === key) last = text;
-      return texts.set(changed, text);
+      if (changed !== key) return texts.set(changed, text);
+      number = Math.max(number, numberOfCopy(key)) + 1;
+      last = withNumber(text, number);
+      return texts.set(key, last);
     },
   };
   if (!copy) return texts;
@@ -131,6 +136,7 @@ export function copiedByHost(
     async get(wanted) {
       if (wanted !== key) return texts.get(wanted);
       const text = await read();
+      number = Math.max(number, numberOf(text ?? "") ?? 0);
       if (text === undefined || isJson(text)) return text;
       await texts.set(unreadableKey(key), text);
       return (await copied.restore?.()) ?? text;

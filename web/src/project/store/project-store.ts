@@ -6,6 +6,7 @@ import { isOurTurn } from "../../lib/storage/writing-turn.ts";
 import type { Canvas, CanvasNode, NodeMetadata, Project } from "../../types/canvas.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { isNestedTooDeep } from "../model/nesting.ts";
+import { copiesOf } from "./copy-numbers.ts";
 import { withHostCopy } from "./host-copy.ts";
 import { workerWriter } from "./main-text.ts";
 import {
@@ -308,7 +309,7 @@ const mainText = workerWriter(
 );
 const copy = createHostCopy(
   { name: "projects", current: () => page.keeper.mainText(), bytes: mainText.lastWritten },
-  globalThis.window?.lumavane?.textCopies,
+  copiesOf(CANVAS_STORE_KEY),
 );
 const texts = withHostCopy(appState, CANVAS_STORE_KEY, copy, () => useProjectStore.setState({ restored: true }));
 const page = createProjectStore({
