@@ -39,13 +39,13 @@ test("only the films that are being made count as started, and one that waits at
   expect([canvas.tasks.length, canvas.settingsOpened]).toEqual([2, 1]);
   expect(canvas.notices).toEqual([
     expect.stringContaining("no credit"),
-    "Started 1 video generations, skipped 1 with finished clips",
+    "Started 1 video generation, skipped 1 with finished clips",
   ]);
 
   const waiting = await startFilms({ made: fal }, [], true);
   expect([waiting.tasks.length, waiting.notices]).toEqual([
     0,
-    ["Started 1 video generations, skipped 0 with finished clips"],
+    ["Started 1 video generation, skipped 0 with finished clips"],
   ]);
   const none = await startFilms({ keyless: "keyless::film-script" });
   expect(none.notices).toEqual([]);
@@ -55,7 +55,7 @@ test("only the films that are being made count as started, and one that waits at
   const awaited = await startFilms({ refused: "s::film-script", made: "s::film-script" }, [new Error("busy"), isMade]);
   expect(awaited.notices).toEqual([
     expect.stringContaining("busy"),
-    "Started 1 video generations, skipped 0 with finished clips",
+    "Started 1 video generation, skipped 0 with finished clips",
   ]);
 });
 

@@ -149,7 +149,7 @@ test("a film keeps the place that the user gave it, and what he connected, but n
   // What the studio shows once the newest one is deleted is the current film for all that follows.
   canvas.nodes = canvas.nodes.filter(({ id }) => id !== filmsOf(canvas, "one")[0]?.node.id);
   await expandScript(canvas.host, "script");
-  expect(canvas.notices.at(-1)).toBe("Updated 1 video nodes, created 0");
+  expect(canvas.notices.at(-1)).toBe("Updated 1 video node, created 0");
   expect(filmsOf(canvas, "one").map(({ no, node }) => [no, node.id])).toEqual([[1, place]]);
 });
 

@@ -48,13 +48,17 @@ export const hasTranslation = (key: string) => (lookup(current, key) ?? lookup(F
 export const isTextOf = (key: MessageKey, text: string) =>
   (Object.keys(dictionaries) as Language[]).some((language) => lookup(language, key) === text);
 
+/** English texts put the ending that one thing doesn't have in brackets, after its number: "{{count}} image[s]". */
+const forNumbers = (text: string, params: MessageParams): string =>
+  text.replace(/(\{\{(\w+)\}\}[^{[]*)\[(e?s)\]/g, (_, before: string, name: string, ending: string) =>
+    Number(params[name]) === 1 ? before : before + ending,
+  );
+
 /** The text of a key that is put together at run time; an unknown key is shown as it is. */
 export function translateKey(key: string, params?: MessageParams): string {
   const text = lookup(current, key) ?? lookup(FALLBACK, key) ?? params?.defaultValue ?? key;
   if (!params) return text;
-  // English texts put the ending that one thing doesn't have in brackets: "{{count}} image[s]".
-  const worded = text.replace(/\[(e?s)\]/g, (_, ending: string) => (Number(params.count) === 1 ? "" : ending));
-  return worded.replace(/\{\{\s*([\w.-]+)\s*\}\}/g, (whole, name: string) =>
+  return forNumbers(text, params).replace(/\{\{\s*([\w.-]+)\s*\}\}/g, (whole, name: string) =>
     Object.hasOwn(params, name) ? String(params[name]) : whole,
   );
 }

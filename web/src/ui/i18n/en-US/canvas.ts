@@ -58,7 +58,7 @@ export const canvas: Texts<typeof zh> = {
     pending: "pending",
     doneLabel: "done",
     none: "No pending video nodes in this group",
-    started: "Started {{started}} video generations, skipped {{skipped}} with finished clips",
+    started: "Started {{started}} video generation[s], skipped {{skipped}} with finished clips",
   },
   scriptNode: {
     title: "Script",
@@ -100,7 +100,7 @@ export const canvas: Texts<typeof zh> = {
     colDialogue: "Dialogue",
     descPlaceholder: "Shot description, type @ to reference an asset",
     emptyShots: 'No shots yet. Click "Add shot" to fill the table, or let the Agent break down the script into shots.',
-    syncSummary: "Updated {{updated}} video nodes, created {{created}}",
+    syncSummary: "Updated {{updated}} video node[s], created {{created}}",
     audioAdd: "Add audio",
     audioPickerEmpty: "No audio nodes on the canvas yet",
     audioPickerEmptyHint: "You can also upload a local audio file",
@@ -348,7 +348,7 @@ export const canvas: Texts<typeof zh> = {
     deleteConfirmTitle: "Delete canvas “{{title}}”?",
     deleteConfirmDescription: "This cannot be undone.",
     lastCanvasHint: "The last canvas cannot be deleted",
-    stats: "{{nodes}} nodes · {{connections}} connections",
+    stats: "{{nodes}} node[s] · {{connections}} connection[s]",
   },
   agent: {
     scriptGenerationRemoved:

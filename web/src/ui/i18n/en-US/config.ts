@@ -355,7 +355,7 @@ export const config: Texts<typeof zh> = {
     preparing: "Preparing to sync",
     failed: "WebDAV sync failed",
     completed:
-      "Sync complete: {{projects}} canvases, {{assets}} assets, {{records}} records, and {{files}} files ({{bytes}}) uploaded",
+      "Sync complete: {{projects}} canvas[es], {{assets}} asset[s], {{records}} record[s], and {{files}} file[s] ({{bytes}}) uploaded",
     lacking: "Synced, but the server lacks {{count}} of your files: {{names}}. Sync again on the machine that has them",
     domains: {
       canvas: "Canvases",
