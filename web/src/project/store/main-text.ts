@@ -53,12 +53,15 @@ export function workerWriter(startWorker: () => Worker) {
   let worker: Worker | undefined;
   let sent = new Map<object, number>();
   let lastKey = 0;
+  /** Those who wait for an answer of the worker. */
+  const asking = new Set<() => void>();
 
   /** What is left in a worker that failed can't be known. */
   const stop = () => {
     worker?.terminate();
     worker = undefined;
     sent = new Map();
+    for (const giveUp of asking) giveUp();
   };
 
   async function send(target: Worker, projects: readonly Project[]): Promise<TextPart[]> {
@@ -119,10 +122,13 @@ export function workerWriter(startWorker: () => Worker) {
       worker &&
       new Promise<Uint8Array | undefined>((resolve) => {
         const { port1, port2 } = new MessageChannel();
-        port1.onmessage = ({ data }: MessageEvent<Uint8Array | undefined>) => {
+        const end = (bytes?: Uint8Array) => {
+          asking.delete(end);
           port1.close();
-          resolve(data);
+          resolve(bytes);
         };
+        asking.add(end);
+        port1.onmessage = ({ data }: MessageEvent<Uint8Array | undefined>) => end(data);
         worker?.postMessage({ answer: port2 } satisfies WriteRequest, [port2]);
       }),
   };
