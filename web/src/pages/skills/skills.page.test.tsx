@@ -82,7 +82,7 @@ async function open() {
 test("skills are found by what they are for, in the user's language, and by their state", async () => {
   diagnostics = ["[app] name is wrong: /skills/x/SKILL.md", "app/grid: Too long"];
   await open();
-  await expect.element(page.getByText("3 visible Skill(s)")).toBeVisible();
+  await expect.element(page.getByText("3 visible Skills")).toBeVisible();
   const search = page.getByPlaceholder("Search by name or purpose");
   await search.fill(" STORYBOARD");
   await expect.element(button("View Director details")).toBeVisible();
@@ -93,7 +93,7 @@ test("skills are found by what they are for, in the user's language, and by thei
   await button("Clear filters").click();
   expect(cards().elements()).toHaveLength(3);
 
-  await button("2 Skill diagnostic(s)").click();
+  await button("2 Skill diagnostics").click();
   await expect.element(page.getByText("[app] name is wrong: /skills/x/SKILL.md")).toBeVisible();
   await button("Built-in · Grid：Too long").click();
   await expect.element(search).toHaveValue("Grid");
@@ -138,7 +138,7 @@ test("a folder without a skill is told of, and the choice of sources is kept", a
   const kept = JSON.parse(localStorage.getItem("lumavane:skill_sources") ?? "{}");
   expect(kept.state.sourcePreferences).toMatchObject({ agentsGlobal: true, piGlobal: false });
   await vi.waitFor(() => expect(bridge.configure).toHaveBeenLastCalledWith(kept.state.sourcePreferences));
-  await expect.element(page.getByText("Enabled · Not found · 0 Skill(s)").first()).toBeVisible();
+  await expect.element(page.getByText("Enabled · Not found · 0 Skills").first()).toBeVisible();
 });
 
 test("files stand in their folders", () => {

@@ -10,7 +10,7 @@ export const skills: Texts<typeof zh> = {
     refresh: "Refresh",
     empty: "No Skills available yet",
     emptyHint: "Import a Skill or enable another source folder",
-    invalid: "{{count}} Skill diagnostic(s)",
+    invalid: "{{count}} Skill diagnostic[s]",
     use: "Use",
     used: "In use",
     delete: "Delete",
@@ -47,8 +47,8 @@ export const skills: Texts<typeof zh> = {
     agentsProject: "Project .agents",
     alwaysOn: "Always on",
     pathPending: "Waiting for the resolved path",
-    skillCount: "{{count}} Skill(s)",
-    diagnostics: "{{count}} diagnostic(s)",
+    skillCount: "{{count}} Skill[s]",
+    diagnostics: "{{count}} diagnostic[s]",
     state: { enabled: "Enabled", disabled: "Disabled", ready: "Ready", missing: "Not found", error: "Error" },
   },
   filters: {
@@ -62,7 +62,7 @@ export const skills: Texts<typeof zh> = {
   status: { available: "Available", manual: "Manual only", invalid: "Invalid" },
   gallery: {
     title: "Skill gallery",
-    count: "{{count}} visible Skill(s)",
+    count: "{{count}} visible Skill[s]",
     openDetail: "View {{name}} details",
     noDescription: "No purpose provided",
     noMatch: "No matching Skills",
