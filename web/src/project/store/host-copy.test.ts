@@ -163,6 +163,13 @@ test("a store that asks only once gets its short list too, whole or from the cop
   const read = texts.get("list");
   await vi.advanceTimersByTimeAsync(12_000);
   expect(await read).toBe("[1]");
+
+  damage.opening = new Error("Internal error");
+  const none = copiedByHost(disk, "none yet", "none").get("none yet");
+  await vi.advanceTimersByTimeAsync(15_000);
+  damage.opening = undefined;
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(await none, "once the projects have set the database aside").toBeUndefined();
 });
 
 test("a list that a damaged database holds in an older state gives way to its copy", async () => {

@@ -120,8 +120,8 @@ export function copiedByHost(
   if (!copy) return texts;
   const copied = withHostCopy(remembering, key, copy, () => {});
 
-  /** Most stores ask only once. */
-  async function read(retries = 1 + PATIENCE_MS / RETRY_MS): Promise<string | undefined> {
+  /** Most stores ask only once. The projects, which may be the only ones with a copy, ask less often than this. */
+  async function read(retries = (2 * PATIENCE_MS) / RETRY_MS): Promise<string | undefined> {
     try {
       return await copied.get(key);
     } catch (error) {
