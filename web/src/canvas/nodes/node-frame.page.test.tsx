@@ -285,6 +285,13 @@ test("who leaves a prompt to choose references goes on writing where he was", as
   await expect.element(page.getByRole("textbox")).toHaveFocus();
   await userEvent.keyboard("!{Backspace}, lit,");
   expect(metadata("p")?.prompt).toBe("see Image 1, lit, here");
+
+  // The picture may lie far away.
+  await page.getByRole("button", { name: "Select references from canvas" }).click();
+  canvas.camera.set({ x: 0, y: -3000, k: 1 });
+  await userEvent.keyboard("{Escape}");
+  await expect.element(page.getByRole("textbox")).toBeInViewport();
+  await expect.poll(() => frame("p").element().getBoundingClientRect().top).toBeGreaterThan(0);
   stop();
 });
 

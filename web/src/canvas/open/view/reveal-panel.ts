@@ -11,6 +11,7 @@ export const TOOLBAR_HEIGHT = 48;
 export const TOOLBAR_EDGE = 12;
 /** Between a node and its toolbar stands the node's title, which grows with the zoom. */
 export const toolbarGap = (zoom: number): number => Math.max(14, 28 * zoom + 6);
+const upperBar = (zoom: number): number => TOOLBAR_EDGE + TOOLBAR_HEIGHT + toolbarGap(zoom);
 const REVEAL_MS = 200;
 /** Browsers take two presses for a double click when no more than this lies between them. */
 const DOUBLE_CLICK_MS = 500;
@@ -24,9 +25,12 @@ export function revealPanel({ board, camera, frames }: OpenCanvas, nodeId: strin
   const { width, height } = camera.surface();
   const middle = view.x + (node.position.x + node.width / 2) * view.k;
   const half = panel.offsetWidth / 2 + MARGIN;
-  const bottom = view.y + (node.position.y + node.height) * view.k + MARGIN + panel.offsetHeight + LOWER_BAR;
+  const top = view.y + node.position.y * view.k;
+  const edge = top + node.height * view.k;
+  const room = height - (edge + MARGIN + panel.offsetHeight + LOWER_BAR);
   const x = Math.max(0, half - middle) || Math.min(0, width - half - middle);
-  const y = Math.min(0, height - bottom);
+  // From above the view its node comes along, as far as there is room.
+  const y = edge < 0 ? Math.min(room, upperBar(view.k) - top) : Math.min(0, room);
   if (x || y) camera.flyTo({ ...view, x: view.x + x, y: view.y + y }, REVEAL_MS);
 }
 
@@ -39,9 +43,8 @@ export function revealNodes({ camera }: Pick<OpenCanvas, "camera">, { x: left, y
   const surface = camera.surface();
   const shift = (start: number, size: number, least: number, most: number) =>
     Math.max(least - start, Math.min(0, most - start - size * view.k));
-  const upperBar = TOOLBAR_EDGE + TOOLBAR_HEIGHT + toolbarGap(view.k);
   const x = shift(view.x + left * view.k, width, MARGIN, surface.width - MARGIN);
-  const y = shift(view.y + top * view.k, height, upperBar, surface.height - LOWER_BAR);
+  const y = shift(view.y + top * view.k, height, upperBar(view.k), surface.height - LOWER_BAR);
   if (!x && !y) return;
   broughtTo = { ...view, x: view.x + x, y: view.y + y };
   camera.flyTo(broughtTo, REVEAL_MS);
@@ -111,7 +114,8 @@ export function panelKeeper(canvas: OpenCanvas): { resized(): void; stop(): void
           const node = dialogNodeId && board.node(dialogNodeId);
           if (!node || editor || camera.get() !== view) return;
           const middle = view.x + (node.position.x + node.width / 2) * view.k;
-          if (middle > 0 && middle < camera.surface().width) revealPanel(canvas, node.id);
+          const edge = view.y + (node.position.y + node.height) * view.k;
+          if (middle > 0 && middle < camera.surface().width && edge > 0) revealPanel(canvas, node.id);
         }, REVEAL_MS),
       );
     },
