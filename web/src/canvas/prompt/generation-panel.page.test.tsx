@@ -72,9 +72,11 @@ test("a prompt is kept as it is typed, in the panel and the large editor, and go
   await page.getByRole("button", { name: "Image 1" }).click();
   expect(metadata("a")?.prompt).toBe("one\ntwo Image 1 ");
   await userEvent.keyboard("{Escape}");
-  await expect.element(page.getByRole("textbox")).toHaveTextContent("one two");
+  await expect.element(page.getByRole("textbox")).toHaveFocus();
+  await userEvent.keyboard("three");
+  await expect.element(page.getByRole("textbox")).toHaveTextContent("one two three");
   await button("Generate").click();
-  expect(generate).toHaveBeenCalledWith(host(), "a", "image", "one\ntwo Image 1");
+  expect(generate).toHaveBeenCalledWith(host(), "a", "image", "one\ntwo Image 1 three");
 });
 
 test("on a picture the panel tells a change and leaves the prompt that made it", async () => {

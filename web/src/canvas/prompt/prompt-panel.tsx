@@ -48,7 +48,7 @@ export const PANEL =
 export function PromptPanel({ node }: { node: CanvasNode }) {
   const { t } = useTranslation();
   const canvas = useCanvas();
-  const [isEditorOpen, setEditorOpen] = useState(false);
+  const [editor, setEditor] = useState<"open" | "closed" | null>(null);
   const general = useLocalAiConfig();
   const assetCandidates = useLibraryAssetCandidates();
   const isRunning = useIsRunning(node.id);
@@ -82,14 +82,15 @@ export function PromptPanel({ node }: { node: CanvasNode }) {
         icon={Maximize2}
         label={t("canvas.promptPanel.expandEditor")}
         className="absolute top-3 right-3 z-1 text-(--canvas-muted)"
-        onClick={() => setEditorOpen(true)}
+        onClick={() => setEditor("open")}
       />
       <ReferencesStrip {...strip} />
       {!isPromptUsed && <p className="text-(--canvas-muted) text-xs">{t("autodlGeneration.promptUnused")}</p>}
       <PromptBox
         {...box}
         onSubmit={run}
-        autoFocus={panel.isFresh}
+        // Whoever closes the large editor goes on in the small one.
+        autoFocus={editor === null ? panel.isFresh : editor === "closed"}
         onClick={panel.show}
         className="h-40 pr-8 leading-6"
       />
@@ -111,8 +112,8 @@ export function PromptPanel({ node }: { node: CanvasNode }) {
           onStop={() => void askToStopGeneration(canvas, node.id)}
         />
       </div>
-      {isEditorOpen && (
-        <PromptEditorDialog strip={strip} onClose={() => setEditorOpen(false)}>
+      {editor === "open" && (
+        <PromptEditorDialog strip={strip} onClose={() => setEditor("closed")}>
           <PromptBox
             {...box}
             autoFocus
