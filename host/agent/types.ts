@@ -72,6 +72,8 @@ export interface SessionRuntimeItem {
     runtime: AgentSessionRuntime;
     session: AgentSession;
     unsubscribe(): void;
+    /** On their way through it. Until the last of them is answered, it keeps its folder and model. */
+    prompts: number;
     /** It remembers more than its file holds: the next prompt needs a new one. */
     writeFailure?: unknown;
   };

@@ -90,11 +90,11 @@ test("a stop ends what runs, what waits and what is still on its way", async () 
   await model.close();
 });
 
-test("a prompt is asked through no runtime that the next one has replaced: it would be paid, and in no file", async () => {
+test("a prompt on its way is answered, though the next one finds the project's folder gone", async () => {
   const home = await temporaryHome();
   const workspacePath = join(home, "disk/film");
   await mkdir(workspacePath, { recursive: true });
-  const model = await startModel({ say: "Here." });
+  const model = await startModel({ say: "Here." }, { say: "There." });
   const memory = Promise.withResolvers<string>();
   const readMemory = vi.fn().mockReturnValueOnce(memory.promise).mockResolvedValue("");
   const { registry } = startRegistry(home, {}, { readMemory });
@@ -105,9 +105,13 @@ test("a prompt is asked through no runtime that the next one has replaced: it wo
   await rename(join(home, "disk"), join(home, "unplugged"));
   expect(await registry.prompt(sessionId, "Second")).toEqual({ ok: true });
   memory.resolve("");
-  expect(await first).toEqual({ ok: false, error: expect.stringContaining("已失效") });
-  expect(model.requests).toHaveLength(1);
-  expect(said((await registry.openSession(sessionId)).entries)).toEqual(["user: Second", "assistant: Here."]);
+  expect(await first).toEqual({ ok: true });
+  expect(said((await registry.openSession(sessionId)).entries)).toEqual([
+    "user: Second",
+    "assistant: Here.",
+    "user: First",
+    "assistant: There.",
+  ]);
   await registry.dispose();
   await model.close();
 });

@@ -65,7 +65,7 @@ function attach(runtime: AgentSessionRuntime, item: SessionRuntimeItem, options:
     if (item.running.writeFailure) return;
     options.send({ sessionId: item.state.sessionId, kind: "agent", payload: event });
   });
-  item.running = { runtime, session, unsubscribe };
+  item.running = { runtime, session, unsubscribe, prompts: 0 };
   return item.running;
 }
 

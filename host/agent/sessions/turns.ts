@@ -78,7 +78,11 @@ export function createTurns(options: TurnOptions) {
 
   /** Gives the session its runtime, with the folder and the model of now, one caller after the other. */
   function prepare(item: SessionRuntimeItem, isPrompt = false): Promise<Running> {
-    const preparation = settled(preparations.get(item)).then(() => bringUpToDate(item, isPrompt));
+    const preparation = settled(preparations.get(item)).then(async () => {
+      const running = await bringUpToDate(item, isPrompt);
+      if (isPrompt) running.prompts += 1;
+      return running;
+    });
     preparations.set(item, preparation);
     return preparation;
   }
@@ -93,12 +97,10 @@ export function createTurns(options: TurnOptions) {
   }
 
   function controllerOf(item: SessionRuntimeItem, running: Running, stopped: AbortSignal): PromptController {
-    const { session, runtime } = running;
+    const { session } = running;
     const mustGoOn = () => {
       mustBeCurrent(item);
       if (running.writeFailure) throw running.writeFailure;
-      // A later prompt has found the project's folder elsewhere. What is asked through this one is in no file.
-      if (item.running?.runtime !== runtime) throw staleSession();
     };
     return {
       async prompt(input) {
@@ -130,10 +132,7 @@ export function createTurns(options: TurnOptions) {
             ...(images ? { images } : {}),
             streamingBehavior: "followUp",
             expandPromptTemplates: false,
-            preflightResult() {
-              accept.resolve();
-              mustGoOn();
-            },
+            preflightResult: () => accept.resolve(),
           });
           begun = true;
           mustGoOn();
@@ -185,6 +184,8 @@ export function createTurns(options: TurnOptions) {
       });
     } catch (failure) {
       return report(item, failure);
+    } finally {
+      running.prompts -= 1;
     }
   }
 
@@ -249,8 +250,8 @@ const settled = async (work: Promise<unknown> | undefined): Promise<void> => {
   await work?.catch(() => {});
 };
 
-const isBusy = ({ session }: Running): boolean =>
-  session.isStreaming || session.isCompacting || session.pendingMessageCount > 0;
+const isBusy = ({ session, prompts }: Running): boolean =>
+  prompts > 0 || session.isStreaming || session.isCompacting || session.pendingMessageCount > 0;
 
 const isSameModel = (a: AgentModel, b: AgentModel | undefined): boolean =>
   a.provider === b?.provider && a.id === b.id && a.input.join() === b.input.join();
