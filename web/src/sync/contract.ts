@@ -24,7 +24,7 @@ export type Say = (stage: string, current?: number, total?: number) => void;
 export interface SyncResult {
   syncedAt: string;
   mergedRemote: boolean;
-  projects: number;
+  canvases: number;
   assets: number;
   imageLogs: number;
   videoLogs: number;

@@ -33,9 +33,9 @@ function follow({ domain, ...progress }: SyncEvent): void {
   }));
 }
 
-const summaryOf = ({ projects, assets, imageLogs, videoLogs, uploadedFiles, uploadedBytes }: SyncResult): string =>
+const summaryOf = ({ canvases, assets, imageLogs, videoLogs, uploadedFiles, uploadedBytes }: SyncResult): string =>
   translate("config.webdav.completed", {
-    projects,
+    projects: canvases,
     assets,
     records: imageLogs + videoLogs,
     files: uploadedFiles,

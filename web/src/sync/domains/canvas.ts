@@ -113,7 +113,7 @@ export function canvasDomain(stores = pageStores): SyncDomain {
       return {
         data: { projects: await inSlices(departingProjects(projects, { entitiesOf, unread })) },
         media: await inSlices(namedMedia(projects, [...brought.values()].flat())),
-        count: projects.length,
+        count: canvasesOf(projects).length,
       };
     },
   };

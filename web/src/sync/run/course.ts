@@ -96,7 +96,7 @@ export async function syncDomains({ client, domains, openMedia, report }: Course
   return {
     syncedAt: new Date().toISOString(),
     mergedRemote: all.some(({ mergedRemote }) => mergedRemote),
-    projects: countOf("canvas"),
+    canvases: countOf("canvas"),
     assets: countOf("assets"),
     imageLogs: countOf("image-workbench"),
     videoLogs: countOf("video-workbench"),

@@ -20,7 +20,7 @@ const webdav = () => useAiConfigStore.getState().webdav;
 const result: SyncResult = {
   syncedAt: "2026-03-04T05:06:00.000Z",
   mergedRemote: false,
-  projects: 2,
+  canvases: 2,
   assets: 3,
   imageLogs: 4,
   videoLogs: 5,

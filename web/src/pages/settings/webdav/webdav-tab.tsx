@@ -71,17 +71,20 @@ function ServerFields() {
   );
 }
 
+/** The last test stands in the place of the one before. */
+const OUTCOME = { key: "webdav-test" };
+
 async function testConnection(): Promise<void> {
   const { webdav } = useAiConfigStore.getState();
-  if (!webdav.url.trim()) return notify("error", translate("config.webdav.missingUrl"));
+  if (!webdav.url.trim()) return notify("error", translate("config.webdav.missingUrl"), OUTCOME);
   try {
     const { openWebdav } = await import("../../../sync/webdav/open.ts");
     await openWebdav(webdav).test();
     // What it said no longer holds.
     if (useSyncStore.getState().hasFailed) forgetLastSync();
-    notify("success", translate("config.webdav.available"));
+    notify("success", translate("config.webdav.available"), OUTCOME);
   } catch (error) {
-    notify("error", (error instanceof Error && error.message) || translate("config.webdav.testFailed"));
+    notify("error", (error instanceof Error && error.message) || translate("config.webdav.testFailed"), OUTCOME);
   }
 }
 
