@@ -84,3 +84,15 @@ test("one picker is open at a time, and one without any model leads to the provi
   expect(onMissingConfig).toHaveBeenCalledTimes(2);
   expect(page.getByRole("dialog").elements()).toEqual([]);
 });
+
+test("the models of a plan are searched as well", async () => {
+  const models = ["Lantern", "Lantern Pro", "Fox"].map((label) => ({ value: label.toLowerCase(), label }));
+  await render(<Picker value="lantern" capability="image" currentLabel="Plan" extraOptions={models} extraOnly />);
+  await page.getByRole("button", { name: "Plan" }).click();
+  await userEvent.keyboard("none");
+  await expect.element(page.getByText("No matching Image models")).toBeVisible();
+  await userEvent.keyboard("{Control>}a{/Control}fo{Enter}");
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
+  await page.getByRole("button", { name: "Plan" }).click();
+  await expect.element(page.getByRole("button", { name: "Fox" })).toHaveAttribute("aria-pressed", "true");
+});
