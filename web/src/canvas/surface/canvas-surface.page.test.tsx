@@ -292,6 +292,11 @@ test("a dense board shows its nodes again as soon as those in view are few enoug
   await expect.poll(whole).toBeGreaterThan(100);
 });
 
+test("a canvas opens where there is something to see", async () => {
+  const { canvas } = await show([node("far", 5000, 5000)]);
+  expect(canvas.camera.centre()).toEqual({ x: 5150, y: 5100 });
+});
+
 test("resetting the view never leads to an empty window", async () => {
   const apart = [node("a", 5000, 5000), node("b", 9000, 5000), node("g", -900, -900, "group")];
   const { canvas } = await show([...apart.slice(0, 2), { ...apart[2], width: 2000, height: 2000 } as CanvasNode]);
