@@ -98,6 +98,8 @@ test("a project made in the picker takes the prompt into its one canvas", async 
   await page.keyboard.type("Draw a lantern");
   await page.keyboard.press("Enter");
   await said("On it.").waitFor();
+  // The next prompt is written without a click.
+  await page.locator("[data-slot=agent-dock] [role=textbox]:focus").waitFor();
   expect(await canvases(openProject())).toBe(1);
   await page.getByRole("heading", { name: "Summer" }).waitFor();
 });

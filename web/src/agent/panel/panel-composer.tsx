@@ -38,6 +38,10 @@ export function PanelComposer({ canvasId, controller, composer }: PanelComposerP
   const commands = useSkillCommands();
 
   const goToSettings = useSettingsTrip(() => composer.current?.focus());
+  // Whoever has written the first prompt on another page writes the next one here.
+  useEffect(() => {
+    if (useAgentPanelStore.getState().handed[canvasId]?.send) composer.current?.focus();
+  }, [canvasId, composer]);
   // A prompt that was refused for want of a model can go now: the complaint must not stay.
   useEffect(() => {
     if (!missing) return;
