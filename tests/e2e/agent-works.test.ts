@@ -259,7 +259,7 @@ test("whatever a model writes into nodes, each can be worked on, here and after 
     ),
   );
   // A list with options that no model has is refused as a whole.
-  const fields = Object.keys(NODE_FIELDS).filter((field) => field !== "providerOptions");
+  const fields = [...NODE_FIELDS.keys()].filter((field) => field !== "providerOptions");
   let seed = 26;
   const pick = <T>(list: readonly T[]) => {
     seed = (seed * 48_271) % 2_147_483_647;

@@ -10,7 +10,7 @@ import {
 } from "../../types/canvas.ts";
 import { SCRIPT_NODE_TYPE, type ScriptRecord } from "../../types/script.ts";
 import { readPictures, readRemoteTask, readTexts } from "./item-lists.ts";
-import { type FieldReader, type FieldReaders, knownList, knownRecord, withKnownFields } from "./known-fields.ts";
+import { type FieldReaders, knownList, knownRecord, mapOfReaders, withKnownFields } from "./known-fields.ts";
 
 /** A setting. Models write lengths as numbers and switches as such, and generations make texts of them. */
 const setting: Reader<string> = (value) =>
@@ -79,7 +79,7 @@ const NAMED: FieldReaders<Pick<NodeMetadata, NodeField>> = {
 
 const stored = { storageKey: text, assetRef: readAssetRef };
 /** Everything that the program reads of its own nodes. */
-export const NODE_FIELDS: Readonly<Record<string, FieldReader>> = {
+export const NODE_FIELDS = mapOfReaders({
   ...NAMED,
   model3d: knownRecord({
     ...stored,
@@ -93,7 +93,8 @@ export const NODE_FIELDS: Readonly<Record<string, FieldReader>> = {
     drawnFrom: (value) => (isFields(value) ? value : undefined),
   }),
   reference3dViews: textMap,
-};
+});
+const SHARED_FIELDS = mapOfReaders(SHARED);
 
 const OWN_TYPES: ReadonlySet<string> = new Set([...Object.values(CanvasNodeType), SCRIPT_NODE_TYPE, "3d"]);
 export const isOwnNodeType = (type: string): boolean => OWN_TYPES.has(type);
@@ -106,7 +107,7 @@ export const readNodeMetadata = (
   type: string,
   metadata: NodeMetadata,
   spoil: (field: string) => void = () => {},
-): NodeMetadata => withKnownFields(metadata, isOwnNodeType(type) ? NODE_FIELDS : SHARED, spoil);
+): NodeMetadata => withKnownFields(metadata, isOwnNodeType(type) ? NODE_FIELDS : SHARED_FIELDS, spoil);
 
 const known = new WeakMap<CanvasNode, CanvasNode>();
 

@@ -58,7 +58,7 @@ function onceEach(nodes: CanvasNode[]): CanvasNode[] {
   for (const node of nodes) {
     if (node.metadata.content || !byId.get(node.id)?.metadata.content) byId.set(node.id, node);
   }
-  return [...byId.values()];
+  return byId.size === nodes.length ? nodes : [...byId.values()];
 }
 
 function completeCanvas(canvas: Canvas): Canvas {
