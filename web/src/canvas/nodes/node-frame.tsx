@@ -1,5 +1,6 @@
 import { type MouseEvent, memo, useCallback, useState } from "react";
 import { getNodeTypeDefinition, useNodeTypeRegistryVersion } from "../../project/model/node-registry.ts";
+import { isBuiltinNodeType } from "../../project/model/node-types.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { useCanvas, useNode, useNodeView } from "../open/canvas-context.ts";
@@ -26,7 +27,8 @@ function lookOf(node: CanvasNode, view: NodeView) {
   return {
     "data-type": node.type,
     "data-bare": isBare || undefined,
-    "data-faded": (node.type !== "group" && node.type !== "3d" && !hasMedia(node)) || undefined,
+    // Whoever draws his own nodes has colours and buttons down there.
+    "data-faded": (isBuiltinNodeType(node.type) && node.type !== "group" && !hasMedia(node)) || undefined,
     "data-highlighted": view.isConnectionTarget || view.isSelected || view.isFocus || undefined,
     "data-related": view.isRelated || undefined,
     "data-drop-target": view.isGroupDropTarget || undefined,
