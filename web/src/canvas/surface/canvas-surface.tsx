@@ -1,8 +1,8 @@
 import { type DragEvent, type MouseEvent, type ReactNode, useLayoutEffect, useMemo, useRef } from "react";
+import { boundingBoxOf, rectOf } from "../../project/ops/node-placement.ts";
 import type { Point } from "../../types/canvas.ts";
 import { CANVAS_THEME_PALETTE } from "../../ui/theme/canvas-palette.ts";
 import { useThemeStore } from "../../ui/theme/theme-store.ts";
-import { resetView } from "../open/actions/reset-view.ts";
 import { useCanvas } from "../open/canvas-context.ts";
 import type { NodeFrameComponent } from "../open/contract.ts";
 import { openContextMenu } from "../open/gestures/context-menu.ts";
@@ -60,7 +60,8 @@ export function CanvasSurface({ Frame, onDropFiles, children }: CanvasSurfacePro
     };
     measure();
     // From a larger window, or after an undo, the view may lie where nothing is: the work would seem to be gone.
-    if (board.getState().nodes.length > 0 && frames.find(camera.visible()).size === 0) resetView(canvas);
+    const work = boundingBoxOf(board.getState().nodes.map(rectOf));
+    if (work && frames.find(camera.visible()).size === 0) camera.set(camera.viewOf(work));
     draw();
     showTool();
     const panel = panelKeeper(canvas);
