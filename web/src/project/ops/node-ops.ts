@@ -6,7 +6,7 @@ import { withText } from "../model/node-results.ts";
 import { getNodeTypePreset, isBuiltinNodeType } from "../model/node-types.ts";
 import { type CanvasOp, type Fields, isFields, isText, textsIn, toFiniteNumber, toPoint } from "./canvas-op.ts";
 import { keepRuns, keptFields } from "./keep-runs.ts";
-import { findFreeNodePosition } from "./node-placement.ts";
+import { boundingBoxOf, clearOf, findFreeNodePosition, rectOf } from "./node-placement.ts";
 import { applied, idText, invalid, missingNode, type OpHandler, skipped } from "./outcome.ts";
 
 const BAD_GEOMETRY = "节点的位置和尺寸必须是有限数字";
@@ -94,12 +94,12 @@ export const addTextNodes: OpHandler = (canvas, op, { opIndex, initial }) => {
   if (!items.every((item) => isFields(item) && isText(item.text))) return invalid("add_text_nodes.items 缺少 text");
   const preset = getNodeTypePreset(CanvasNodeType.Text);
   const state = { ...canvas, selectedNodeIds: initial.selectedNodeIds, viewportSize: initial.viewportSize };
-  const cursor = findFreeNodePosition(state, preset);
   const gap = Math.max(0, toFiniteNumber(op.gap) ?? 24);
   const sizeOf = (value: unknown, standard: number) =>
     typeof value === "number" && Number.isFinite(value) && value > 0 ? value : standard;
   const now = Date.now();
-  const nodes = items.map((item: Fields, index): CanvasNode => {
+  const cursor = { x: 0, y: 0 };
+  const laidOut = items.map((item: Fields, index): CanvasNode => {
     const node: CanvasNode = {
       id: freeId(canvas.nodes, `text-${now}-${opIndex}-${index}`),
       type: CanvasNodeType.Text,
@@ -112,6 +112,13 @@ export const addTextNodes: OpHandler = (canvas, op, { opIndex, initial }) => {
     if (op.direction === "row") cursor.x += node.width + gap;
     else cursor.y += node.height + gap;
     return node;
+  });
+  const { width, height } = boundingBoxOf(laidOut.map(rectOf)) ?? preset;
+  const area = { ...findFreeNodePosition(state, preset), width, height };
+  const start = clearOf(canvas.nodes, area, op.direction === "row" ? "down" : "right");
+  const nodes = laidOut.map((node) => {
+    const { x, y } = node.position;
+    return { ...node, position: { x: start.x + x, y: start.y + y } };
   });
   return applied(
     { nodes: [...canvas.nodes, ...nodes] },

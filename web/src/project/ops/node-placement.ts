@@ -76,3 +76,15 @@ export function findFreeNodePosition(
   const centre = viewportCenterPosition(state.viewport, state.viewportSize, size);
   return isFree(centre) ? centre : (placeBesideBounds({ ...centre, ...size }, size, isFree) ?? centre);
 }
+
+/** The area itself or, where it would cover something, the next free one below it or right of it. */
+export function clearOf(nodes: readonly CanvasNode[], area: Rect, goes: "down" | "right"): Rect {
+  const rects = nodes.map(rectOf);
+  const coveredBy = (place: Rect) => boundingBoxOf(rects.filter((rect) => rectsOverlap(place, rect)));
+  let free = area;
+  for (let box = coveredBy(free); box; box = coveredBy(free)) {
+    if (goes === "down") free = { ...free, y: box.y + box.height + NODE_PLACEMENT_GAP };
+    else free = { ...free, x: box.x + box.width + NODE_PLACEMENT_GAP };
+  }
+  return free;
+}

@@ -272,6 +272,10 @@ test("several new nodes stand beside the selection that the list began with, eac
     [490, 240, "2"],
     [840, 240, "3"],
   ]);
+  // What stands in the way of the later ones is left uncovered.
+  const beside = node("beside", "text", { x: 800, y: 300 });
+  const added = applyCanvasAgentOps(canvas([beside]), [{ type: "add_text_nodes", items, direction: "row", gap: 10 }]);
+  expect(added.next.nodes.slice(1).map(({ position }) => position.y)).toEqual([448, 448, 448]);
 });
 
 const script = (output: Partial<ScriptOutput> = {}): ScriptRecord => ({
