@@ -146,6 +146,8 @@ test("a file that is no model says so; a double click shows a model over the who
   canvas.history.undo();
   await importFilesIntoNode(canvas, [CUBE]);
   await expect.poll(seen).toBe("front");
+  // The node is found by the text that it shows.
+  await expect.element(page.getByText("Loading model…")).not.toBeInTheDocument();
   await userEvent.dblClick(document.querySelector("[data-node-id] .node-box") as Element);
   const dialog = page.getByRole("dialog", { name: "Cube.glb" });
   const drawing = dialog.getByRole("img", { name: "Cube.glb" });
