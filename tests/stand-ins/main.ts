@@ -1,13 +1,19 @@
 import { playCloud } from "./cloud.ts";
-import type { StandInRequest } from "./contract.ts";
+import type { StandInRequest, StandInService } from "./contract.ts";
 import { STAND_IN_MODELS } from "./openai.ts";
 import { startStandIns } from "./server.ts";
 
 const port = Number(process.env.PORT ?? 4480);
 const onRequest = ({ method, path, body }: StandInRequest) =>
   console.log(method, path, JSON.stringify(body).slice(0, 300));
-const { url } = await startStandIns({ port, onRequest });
-const cloud = await startStandIns({ port: port + 1, first: playCloud().service, onRequest });
+const start = (at: number, first?: StandInService) =>
+  startStandIns({ port: at, first, onRequest }).catch((error: NodeJS.ErrnoException): never => {
+    if (error.code !== "EADDRINUSE") throw error;
+    console.error(`Port ${at} is taken: are they played already? For another one: PORT=${port + 10} npm run stand-ins`);
+    process.exit(1);
+  });
+const { url } = await start(port);
+const cloud = await start(port + 1, playCloud().service);
 
 console.log(`The outside services are played at ${url}
 
