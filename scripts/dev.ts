@@ -2,11 +2,8 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { fileURLToPath } from "node:url";
 import { createBuilder, createServer } from "vite";
-import { ensureMachineHas } from "./machine.ts";
 
 /** The page with hot reload, and the host from its sources. Ends with the window. */
-ensureMachineHas(["browser"], "Please install a browser of the Chromium family: Chromium, Chrome or Edge.");
-
 const root = fileURLToPath(new URL("..", import.meta.url));
 const configFile = `${root}vite.config.ts`;
 

@@ -1,13 +1,25 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
+import { existsSync } from "node:fs";
 import { startVitest } from "vitest/node";
-import { ensureMachineHas } from "./machine.ts";
+import { APACHE } from "../tests/support/webdav-server.ts";
+import { BROWSER, bring, CHINESE_FONTS, isOnPath, stop, withCommand } from "./machine.js";
 
 /** Everything that must hold before a change goes in. Arguments name test files, and then only those run. */
-ensureMachineHas(
-  ["browser", "chineseFonts", "virtualDisplay", "windowManager", "keyStore", "webdavServer"],
-  "The tests open the real program on a display of their own: please install {packages}.",
-);
+const onDebian = (isThere: () => boolean, ...packages: string[]) => ({ isThere, packages: { "apt-get": packages } });
+const missing = bring([
+  BROWSER,
+  CHINESE_FONTS,
+  onDebian(() => isOnPath("Xvfb"), "xvfb"),
+  onDebian(() => isOnPath("openbox"), "openbox"),
+  onDebian(() => ["gnome-keyring-daemon", "dbus-daemon"].every(isOnPath), "gnome-keyring", "dbus-daemon"),
+  onDebian(() => existsSync(APACHE), "apache2-bin"),
+]);
+if (missing.length > 0) {
+  stop(
+    `The tests open the real program on a display of their own: please install what it needs${withCommand(missing)}.`,
+  );
+}
 
 const filters = process.argv.slice(3);
 const count = { passed: 0, failed: 0 };

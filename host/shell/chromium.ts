@@ -10,7 +10,7 @@ import { createChannelRegistry } from "./channel-registry.ts";
 import { createChromiumWindow, type WindowContext } from "./chromium-window.ts";
 import type { Devtools } from "./devtools.ts";
 import { createDialogs } from "./dialogs.ts";
-import { findBrowser } from "./find-browser.ts";
+import { findBrowser } from "./find-browser.js";
 import { takeInstanceLock } from "./instance-lock.ts";
 import { createLifecycle } from "./lifecycle.ts";
 import { createLookMemory } from "./look.ts";

@@ -62,6 +62,9 @@ export async function takeInstanceLock(folder: string, argv: string[]): Promise<
 export const handOverToInstance = (folder: string, argv: string[]): Promise<boolean> =>
   send(socketAddress(folder), JSON.stringify(argv));
 
+/** Asks without a word for it. */
+export const isInstanceRunning = (folder: string): Promise<boolean> => send(socketAddress(folder), "");
+
 /**
  * Nobody answers at the address: it is free, or left over from a program that was killed. Then several starts may take
  * it in turn, and the last one has it.

@@ -4,7 +4,7 @@ import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import { createBrowser } from "./browser.ts";
 import { createDialogs } from "./dialogs.ts";
-import { findBrowser } from "./find-browser.ts";
+import { findBrowser } from "./find-browser.js";
 
 /** Makes the data folder; what can't be written there would end the program without a word later. */
 export async function prepareDataFolder(folder: string, profile: string): Promise<void> {
