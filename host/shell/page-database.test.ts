@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { appendFile, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { setDatabaseAside } from "./page-database.ts";
 
 async function makeProfile() {
@@ -32,9 +32,9 @@ test("one that can't be opened is moved, but never from under a browser", async 
     await once(holder.stdout, "data");
     await expect(setDatabaseAside(profile, false)).rejects.toThrow("open");
     process.kill(-(holder.pid ?? 0));
-    await once(holder, "exit");
   }
-  const aside = await setDatabaseAside(profile, false);
+  // The lock goes with the last of its processes.
+  const aside = await vi.waitFor(() => setDatabaseAside(profile, false));
   expect(await readdir(join(profile, "Default"))).toEqual([aside.slice(join(profile, "Default/").length)]);
   for (const file of files) expect(await readFile(file.replace(database, aside), "utf8")).toBe("old");
 });
