@@ -17,6 +17,8 @@ export function besideCovered(node: CanvasNode, nodes: readonly CanvasNode[]): C
   return besideCovered({ ...node, position: { x: x + STEP_ASIDE, y: y + STEP_ASIDE } }, nodes);
 }
 
+/** Above each node: neither its own title nor that of the node below it is to be hidden. */
+const TITLE_HEIGHT = 28;
 /** How often the search may look twice as far: no board is wider. */
 const WIDENINGS = 12;
 
@@ -26,7 +28,10 @@ function findFreePlace({ board, camera, frames }: OpenCanvas, { width, height }:
   const nodesIn = (area: Rect) =>
     [...frames.find(area)].flatMap((id) => board.node(id) ?? []).filter(({ type }) => type !== "group");
   const areaAt = (spot: Point): Rect => ({ ...spot, width, height });
-  const isFree = (spot: Point) => !nodesIn(areaAt(spot)).some((other) => rectsOverlap(rectOf(other), areaAt(spot)));
+  const isFree = ({ x, y }: Point) => {
+    const room = { x, y: y - TITLE_HEIGHT, width, height: height + 2 * TITLE_HEIGHT };
+    return !nodesIn(room).some((other) => rectsOverlap(rectOf(other), room));
+  };
   const middle = { x: centre.x - width / 2, y: centre.y - height / 2 };
   if (isFree(middle)) return middle;
   const view = camera.visible();
