@@ -326,7 +326,7 @@ test("the panel changes sides with what is half typed, and shows its log to thos
   await page.mouse.move(grip.x - 21, grip.y + 10, { steps: 3 });
   await page.mouse.up();
   await expect.poll(left).toBeLessThan(before - 500);
-  expect(await box().innerText()).toContain("half a");
+  await expect.poll(() => box().innerText()).toContain("half a");
   await page.locator("[data-slot=debug-zone]").click({ clickCount: 5 });
   await page.getByText("Runtime logs").waitFor();
   await panel().getByText("Time to first token").waitFor();

@@ -129,7 +129,7 @@ test("only an edit makes a confirmed shot a draft, and undo brings a deleted sho
   await page.keyboard.type("two");
   await row(2).click();
   await row(1).click();
-  expect(await description().innerText()).toBe("one\ntwo\n");
+  await expect.poll(() => description().innerText()).toBe("one\ntwo\n");
 
   await step("Preview & generate").click();
   await confirmShot(1);

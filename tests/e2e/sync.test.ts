@@ -88,7 +88,7 @@ test("after a round both have pictures, films, scripts with their characters, sa
   await openAssets(b);
   await assets(b).filter({ hasText: "Logo.png" }).locator("img").waitFor();
   await node(b, "script").dblclick({ position: { x: 60, y: 60 } });
-  expect(await b.page.getByRole("textbox", { name: "Description" }).innerText()).toMatch(/^Tom\s+waits/);
+  await expect.poll(() => b.page.getByRole("textbox", { name: "Description" }).innerText()).toMatch(/^Tom\s+waits/);
   await b.user.button("Back to canvas").first().click();
 
   const manifests = Object.keys(await onServer()).filter((path) => path.endsWith("/manifest.json"));
