@@ -7,7 +7,10 @@ import { useConversationStore } from "../state/conversation-store.ts";
 import { ActivityRow } from "./activity-row.tsx";
 import { Turns } from "./turns.tsx";
 
-/** The conversation in the panel, and below it what waits for the user. Its end stays in sight until he scrolls up, and is there again when he sends a prompt. */
+/**
+ * The conversation in the panel, and below it what waits for the user. Its end stays in sight until he scrolls up, and is
+ * there again when he sends a prompt.
+ */
 export function MessageList({ children }: { children?: ReactNode }) {
   const { t } = useTranslation();
   const transcript = useConversationStore((state) => state.transcript);

@@ -2,7 +2,7 @@ import { NODE_PLACEMENT_GAP, rectOf, rectsOverlap } from "../../../project/ops/n
 import type { CanvasNode, Point, Rect, Size } from "../../../types/canvas.ts";
 import type { CanvasContent } from "../board.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
-import { nodeRect } from "./node-extent.ts";
+import { nodeRect, TITLE_HEIGHT } from "./node-extent.ts";
 import { revealNodes } from "./reveal-panel.ts";
 import { contains } from "./spatial-index.ts";
 
@@ -17,17 +17,18 @@ export function besideCovered(node: CanvasNode, nodes: readonly CanvasNode[]): C
   return besideCovered({ ...node, position: { x: x + STEP_ASIDE, y: y + STEP_ASIDE } }, nodes);
 }
 
-/** Above each node: neither its own title nor that of the node below it is to be hidden. */
-const TITLE_HEIGHT = 28;
 /** How often the search may look twice as far: no board is wider. */
 const WIDENINGS = 12;
 
-/** The place around that point, or the free one nearest to it beside a node, in line with that; in sight if there is one. */
+/**
+ * The place around that point, or the free one nearest to it beside a node, in line with that; in sight if there is one.
+ */
 function findFreePlace({ board, camera, frames }: OpenCanvas, { width, height }: Size, centre: Point): Point {
   // From within, a group looks like the bare canvas.
   const nodesIn = (area: Rect) =>
     [...frames.find(area)].flatMap((id) => board.node(id) ?? []).filter(({ type }) => type !== "group");
   const areaAt = (spot: Point): Rect => ({ ...spot, width, height });
+  // Neither its own title nor that of the node below it is to be hidden.
   const isFree = ({ x, y }: Point) => {
     const room = { x, y: y - TITLE_HEIGHT, width, height: height + 2 * TITLE_HEIGHT };
     return !nodesIn(room).some((other) => rectsOverlap(rectOf(other), room));

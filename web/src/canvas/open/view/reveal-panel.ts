@@ -1,6 +1,7 @@
 import type { Rect, Viewport } from "../../../types/canvas.ts";
 import { isEditableTarget } from "../gestures/editable.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
+import { TITLE_HEIGHT } from "./node-extent.ts";
 
 /** Kept free around a panel, in pixels of the screen. */
 const MARGIN = 16;
@@ -10,7 +11,7 @@ const LOWER_BAR = 84;
 export const TOOLBAR_HEIGHT = 48;
 export const TOOLBAR_EDGE = 12;
 /** Between a node and its toolbar stands the node's title, which grows with the zoom. */
-export const toolbarGap = (zoom: number): number => Math.max(14, 28 * zoom + 6);
+export const toolbarGap = (zoom: number): number => Math.max(14, TITLE_HEIGHT * zoom + 6);
 const upperBar = (zoom: number): number => TOOLBAR_EDGE + TOOLBAR_HEIGHT + toolbarGap(zoom);
 const REVEAL_MS = 200;
 /** Browsers take two presses for a double click when no more than this lies between them. */
