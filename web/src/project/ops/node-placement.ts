@@ -20,6 +20,19 @@ export function boundingBoxOf(rects: readonly Rect[]): Rect | undefined {
   return { x, y, width: right - x, height: bottom - y };
 }
 
+/** The spots right of, left of, below and above a node, in line with it. */
+export const spotsBeside = ({ position: { x, y }, ...node }: CanvasNode, { width, height }: Size): Point[] => [
+  { x: x + node.width + NODE_PLACEMENT_GAP, y },
+  { x: x - NODE_PLACEMENT_GAP - width, y },
+  { x, y: y + node.height + NODE_PLACEMENT_GAP },
+  { x, y: y - NODE_PLACEMENT_GAP - height },
+];
+
+export const byDistanceTo =
+  ({ x, y }: Point) =>
+  (a: Point, b: Point): number =>
+    Math.hypot(a.x - x, a.y - y) - Math.hypot(b.x - x, b.y - y);
+
 /** The first free spot right of, left of, below or above the box, in rings that grow. */
 export function placeBesideBounds(bounds: Rect, size: Size, isFree: (spot: Point) => boolean): Point | undefined {
   const { width, height } = size;
@@ -66,15 +79,18 @@ export function findFreeNodePosition(
   };
   const named = new Set([...referenceNodeIds, ...state.selectedNodeIds]);
   const anchor = boundingBoxOf(state.nodes.filter(({ id }) => named.has(id)).map(rectOf));
-  if (anchor) {
-    const beside = {
-      x: anchor.x + anchor.width + RINGS * NODE_PLACEMENT_GAP,
-      y: anchor.y + anchor.height / 2 - size.height / 2,
-    };
-    return placeBesideBounds(anchor, size, isFree) ?? beside;
-  }
-  const centre = viewportCenterPosition(state.viewport, state.viewportSize, size);
-  return isFree(centre) ? centre : (placeBesideBounds({ ...centre, ...size }, size, isFree) ?? centre);
+  const centre = anchor
+    ? { x: anchor.x + anchor.width / 2 - width / 2, y: anchor.y + anchor.height / 2 - height / 2 }
+    : viewportCenterPosition(state.viewport, state.viewportSize, size);
+  if (!anchor && isFree(centre)) return centre;
+  const near = placeBesideBounds(anchor ?? { ...centre, width, height }, size, isFree);
+  if (near) return near;
+  // All is full close by. The node may lie on a group now, but hides nothing.
+  const last = anchor ? { x: anchor.x + anchor.width + RINGS * NODE_PLACEMENT_GAP, y: centre.y } : centre;
+  const place = { ...last, width, height };
+  if (!state.nodes.some((node) => node.type !== "group" && rectsOverlap(place, rectOf(node)))) return last;
+  const beside = state.nodes.flatMap((node) => spotsBeside(node, size));
+  return beside.sort(byDistanceTo(centre)).find(isFree) ?? last;
 }
 
 /** The area itself or, where it would cover something, the next free one below it or right of it. */

@@ -254,6 +254,11 @@ test("free spots: beside the anchor ring by ring, else the middle of the view", 
   const wall = { ...node("wall", "group", { x: -5000, y: -5000 }), width: 10_000, height: 10_000 };
   expect(spot([anchor, wall], ["a"])).toEqual({ x: 484, y: 0 });
   expect(spot([wall], [])).toEqual({ x: 550, y: 310 });
+  // A crowded board: nothing is hidden, and the new node is as near as it can be.
+  const crowd = Array.from({ length: 400 }, (_, index) =>
+    node(`${String(index)}`, "text", { x: (index % 20) * 110, y: Math.floor(index / 20) * 110 }),
+  );
+  expect(spot(crowd, ["205"])).toEqual({ x: -148, y: 1100 });
 });
 
 test("several new nodes stand beside the selection that the list began with, each on its own spot", () => {

@@ -1,4 +1,4 @@
-import { NODE_PLACEMENT_GAP, rectOf, rectsOverlap } from "../../../project/ops/node-placement.ts";
+import { byDistanceTo, rectOf, rectsOverlap, spotsBeside } from "../../../project/ops/node-placement.ts";
 import type { CanvasNode, Point, Rect, Size } from "../../../types/canvas.ts";
 import type { CanvasContent } from "../board.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
@@ -36,16 +36,10 @@ function findFreePlace({ board, camera, frames }: OpenCanvas, { width, height }:
   const middle = { x: centre.x - width / 2, y: centre.y - height / 2 };
   if (isFree(middle)) return middle;
   const view = camera.visible();
-  const distance = ({ x, y }: Point) => Math.hypot(x - middle.x, y - middle.y);
   let area = { ...view, x: centre.x - view.width / 2, y: centre.y - view.height / 2 };
   for (let times = 0; times <= WIDENINGS; times += 1) {
-    const beside = nodesIn(area).flatMap(({ position: { x, y }, ...other }) => [
-      { x: x + other.width + NODE_PLACEMENT_GAP, y },
-      { x: x - NODE_PLACEMENT_GAP - width, y },
-      { x, y: y + other.height + NODE_PLACEMENT_GAP },
-      { x, y: y - NODE_PLACEMENT_GAP - height },
-    ]);
-    beside.sort((a, b) => distance(a) - distance(b));
+    const beside = nodesIn(area).flatMap((node) => spotsBeside(node, { width, height }));
+    beside.sort(byDistanceTo(middle));
     let outside: Point | undefined;
     for (const spot of beside) {
       if (!isFree(spot)) continue;
