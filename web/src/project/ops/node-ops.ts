@@ -6,7 +6,7 @@ import { withText } from "../model/node-results.ts";
 import { getNodeTypePreset, isBuiltinNodeType } from "../model/node-types.ts";
 import { type CanvasOp, type Fields, isFields, isText, textsIn, toFiniteNumber, toPoint } from "./canvas-op.ts";
 import { keepRuns, keptFields } from "./keep-runs.ts";
-import { boundingBoxOf, clearOf, findFreeNodePosition, rectOf } from "./node-placement.ts";
+import { boundingBoxOf, clearOf, findFreeNodePosition, rectOf, uncoveringSpot } from "./node-placement.ts";
 import { applied, idText, invalid, missingNode, type OpHandler, skipped } from "./outcome.ts";
 
 const BAD_GEOMETRY = "节点的位置和尺寸必须是有限数字";
@@ -61,14 +61,13 @@ export const addNode: OpHandler = (canvas, op, { opIndex, initial, modelDefaults
   if (width === undefined || height === undefined) return invalid(BAD_GEOMETRY);
 
   const hasPoint = !isAbsent(op.position) || !isAbsent(op.x) || !isAbsent(op.y);
-  const position = hasPoint
-    ? toPoint(op.position ?? { x: op.x ?? 0, y: op.y ?? 0 })
-    : findFreeNodePosition(
-        // New nodes go beside what was selected before the list, whatever the list has selected since.
-        { ...canvas, selectedNodeIds: initial.selectedNodeIds, viewportSize: initial.viewportSize },
-        { width, height },
-        { referenceNodeIds: textsIn(op.anchorNodeIds) },
-      );
+  const findSpot = () => {
+    // New nodes go beside what was selected before the list, whatever the list has selected since.
+    const state = { ...canvas, selectedNodeIds: initial.selectedNodeIds, viewportSize: initial.viewportSize };
+    const spot = findFreeNodePosition(state, { width, height }, { referenceNodeIds: textsIn(op.anchorNodeIds) });
+    return uncoveringSpot(canvas.nodes, spot, { width, height });
+  };
+  const position = hasPoint ? toPoint(op.position ?? { x: op.x ?? 0, y: op.y ?? 0 }) : findSpot();
   if (!position) return invalid(BAD_GEOMETRY);
 
   const given = isFields(op.metadata) ? op.metadata : {};

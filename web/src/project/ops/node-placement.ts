@@ -3,6 +3,8 @@ import type { CanvasNode, CanvasSnapshot, Point, Rect, Size, Viewport } from "..
 /** The distance kept from the anchor, and the step from one ring of spots to the next. */
 export const NODE_PLACEMENT_GAP = 48;
 const RINGS = 8;
+/** The room above each node for its title, in the world. */
+export const TITLE_HEIGHT = 28;
 const DEFAULT_VIEWPORT_SIZE: Size = { width: 1200, height: 720 };
 
 export const rectOf = ({ position, width, height }: CanvasNode): Rect => ({ ...position, width, height });
@@ -20,18 +22,25 @@ export function boundingBoxOf(rects: readonly Rect[]): Rect | undefined {
   return { x, y, width: right - x, height: bottom - y };
 }
 
-/** The spots right of, left of, below and above a node, in line with it. */
-export const spotsBeside = ({ position: { x, y }, ...node }: CanvasNode, { width, height }: Size): Point[] => [
-  { x: x + node.width + NODE_PLACEMENT_GAP, y },
-  { x: x - NODE_PLACEMENT_GAP - width, y },
-  { x, y: y + node.height + NODE_PLACEMENT_GAP },
-  { x, y: y - NODE_PLACEMENT_GAP - height },
-];
+/** What a node takes of the canvas: neither its own title nor that of the node below it is to be hidden. */
+export const roomAt = ({ x, y }: Point, { width, height }: Size): Rect => ({
+  x,
+  y: y - TITLE_HEIGHT,
+  width,
+  height: height + 2 * TITLE_HEIGHT,
+});
 
-export const byDistanceTo =
-  ({ x, y }: Point) =>
-  (a: Point, b: Point): number =>
-    Math.hypot(a.x - x, a.y - y) - Math.hypot(b.x - x, b.y - y);
+/** The spots beside all these nodes, in line with them, the nearest one first. */
+export function spotsBeside(nodes: readonly CanvasNode[], { width, height }: Size, near: Point): Point[] {
+  const distance = ({ x, y }: Point) => Math.hypot(x - near.x, y - near.y);
+  const spots = nodes.flatMap(({ position: { x, y }, ...node }) => [
+    { x: x + node.width + NODE_PLACEMENT_GAP, y },
+    { x: x - NODE_PLACEMENT_GAP - width, y },
+    { x, y: y + node.height + NODE_PLACEMENT_GAP },
+    { x, y: y - NODE_PLACEMENT_GAP - height },
+  ]);
+  return spots.sort((a, b) => distance(a) - distance(b));
+}
 
 /** The first free spot right of, left of, below or above the box, in rings that grow. */
 export function placeBesideBounds(bounds: Rect, size: Size, isFree: (spot: Point) => boolean): Point | undefined {
@@ -79,18 +88,26 @@ export function findFreeNodePosition(
   };
   const named = new Set([...referenceNodeIds, ...state.selectedNodeIds]);
   const anchor = boundingBoxOf(state.nodes.filter(({ id }) => named.has(id)).map(rectOf));
-  const centre = anchor
-    ? { x: anchor.x + anchor.width / 2 - width / 2, y: anchor.y + anchor.height / 2 - height / 2 }
-    : viewportCenterPosition(state.viewport, state.viewportSize, size);
-  if (!anchor && isFree(centre)) return centre;
-  const near = placeBesideBounds(anchor ?? { ...centre, width, height }, size, isFree);
-  if (near) return near;
-  // All is full close by. The node may lie on a group now, but hides nothing.
-  const last = anchor ? { x: anchor.x + anchor.width + RINGS * NODE_PLACEMENT_GAP, y: centre.y } : centre;
-  const place = { ...last, width, height };
-  if (!state.nodes.some((node) => node.type !== "group" && rectsOverlap(place, rectOf(node)))) return last;
-  const beside = state.nodes.flatMap((node) => spotsBeside(node, size));
-  return beside.sort(byDistanceTo(centre)).find(isFree) ?? last;
+  if (anchor) {
+    const beside = {
+      x: anchor.x + anchor.width + RINGS * NODE_PLACEMENT_GAP,
+      y: anchor.y + anchor.height / 2 - size.height / 2,
+    };
+    return placeBesideBounds(anchor, size, isFree) ?? beside;
+  }
+  const centre = viewportCenterPosition(state.viewport, state.viewportSize, size);
+  return isFree(centre) ? centre : (placeBesideBounds({ ...centre, ...size }, size, isFree) ?? centre);
+}
+
+/** The spot itself or, where a node of this size would hide something there, the nearest one where it doesn't. */
+export function uncoveringSpot(nodes: readonly CanvasNode[], spot: Point, size: Size): Point {
+  // From within, a group looks like the bare canvas.
+  const shown = nodes.filter(({ type }) => type !== "group");
+  const hidesNothing = (place: Point) => {
+    const room = roomAt(place, size);
+    return !shown.some((node) => rectsOverlap(room, rectOf(node)));
+  };
+  return hidesNothing(spot) ? spot : (spotsBeside(shown, size, spot).find(hidesNothing) ?? spot);
 }
 
 /** The area itself or, where it would cover something, the next free one below it or right of it. */

@@ -254,11 +254,6 @@ test("free spots: beside the anchor ring by ring, else the middle of the view", 
   const wall = { ...node("wall", "group", { x: -5000, y: -5000 }), width: 10_000, height: 10_000 };
   expect(spot([anchor, wall], ["a"])).toEqual({ x: 484, y: 0 });
   expect(spot([wall], [])).toEqual({ x: 550, y: 310 });
-  // A crowded board: nothing is hidden, and the new node is as near as it can be.
-  const crowd = Array.from({ length: 400 }, (_, index) =>
-    node(`${String(index)}`, "text", { x: (index % 20) * 110, y: Math.floor(index / 20) * 110 }),
-  );
-  expect(spot(crowd, ["205"])).toEqual({ x: -148, y: 1100 });
 });
 
 test("several new nodes stand beside the selection that the list began with, each on its own spot", () => {
@@ -268,6 +263,19 @@ test("several new nodes stand beside the selection that the list began with, eac
   expect(next.nodes.slice(1).map(({ position }) => position)).toEqual([
     { x: 148, y: 0 },
     { x: -148, y: 0 },
+  ]);
+  // On a crowded board they go as far as it takes to hide neither a node nor a title.
+  const crowd = Array.from({ length: 400 }, (_, index) =>
+    node(`n${index}`, "text", { x: (index % 20) * 110, y: Math.floor(index / 20) * 110 }),
+  );
+  const full = canvas(crowd, { selectedNodeIds: ["n205"] });
+  expect(
+    applyCanvasAgentOps(full, [add, add])
+      .next.nodes.slice(400)
+      .map(({ position }) => position),
+  ).toEqual([
+    { x: 990, y: 2238 },
+    { x: 1100, y: 2238 },
   ]);
   const items = [{ text: "1", width: 50 }, { text: "2" }, { text: "3" }];
   const row = applyCanvasAgentOps(canvas([]), [{ type: "add_text_nodes", items, direction: "row", gap: 10 }]).next

@@ -1,8 +1,8 @@
-import { byDistanceTo, rectOf, rectsOverlap, spotsBeside } from "../../../project/ops/node-placement.ts";
+import { rectOf, rectsOverlap, roomAt, spotsBeside } from "../../../project/ops/node-placement.ts";
 import type { CanvasNode, Point, Rect, Size } from "../../../types/canvas.ts";
 import type { CanvasContent } from "../board.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
-import { nodeRect, TITLE_HEIGHT } from "./node-extent.ts";
+import { nodeRect } from "./node-extent.ts";
 import { revealNodes } from "./reveal-panel.ts";
 import { contains } from "./spatial-index.ts";
 
@@ -28,9 +28,8 @@ function findFreePlace({ board, camera, frames }: OpenCanvas, { width, height }:
   const nodesIn = (area: Rect) =>
     [...frames.find(area)].flatMap((id) => board.node(id) ?? []).filter(({ type }) => type !== "group");
   const areaAt = (spot: Point): Rect => ({ ...spot, width, height });
-  // Neither its own title nor that of the node below it is to be hidden.
-  const isFree = ({ x, y }: Point) => {
-    const room = { x, y: y - TITLE_HEIGHT, width, height: height + 2 * TITLE_HEIGHT };
+  const isFree = (spot: Point) => {
+    const room = roomAt(spot, { width, height });
     return !nodesIn(room).some((other) => rectsOverlap(rectOf(other), room));
   };
   const middle = { x: centre.x - width / 2, y: centre.y - height / 2 };
@@ -38,8 +37,7 @@ function findFreePlace({ board, camera, frames }: OpenCanvas, { width, height }:
   const view = camera.visible();
   let area = { ...view, x: centre.x - view.width / 2, y: centre.y - view.height / 2 };
   for (let times = 0; times <= WIDENINGS; times += 1) {
-    const beside = nodesIn(area).flatMap((node) => spotsBeside(node, { width, height }));
-    beside.sort(byDistanceTo(middle));
+    const beside = spotsBeside(nodesIn(area), { width, height }, middle);
     let outside: Point | undefined;
     for (const spot of beside) {
       if (!isFree(spot)) continue;

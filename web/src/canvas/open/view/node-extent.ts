@@ -2,8 +2,6 @@ import type { CanvasNode, Rect } from "../../../types/canvas.ts";
 
 export const BATCH_GRID_MAX_COLUMNS = 4;
 export const BATCH_GRID_GAP = 18;
-/** The room above each node for its title, in the world. */
-export const TITLE_HEIGHT = 28;
 
 export const nodeRect = ({ position, width, height }: CanvasNode): Rect => ({ ...position, width, height });
 

@@ -1,7 +1,7 @@
+import { TITLE_HEIGHT } from "../../../project/ops/node-placement.ts";
 import type { Rect, Viewport } from "../../../types/canvas.ts";
 import { isEditableTarget } from "../gestures/editable.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
-import { TITLE_HEIGHT } from "./node-extent.ts";
 
 /** Kept free around a panel, in pixels of the screen. */
 const MARGIN = 16;
