@@ -202,12 +202,18 @@ test("the footer gives each confirmed shot its film with its sounds once, and le
 });
 
 test("the frames that are missing are made together, but one that its service may still have is fetched", async () => {
-  const canvas = canvasWith([{ shotId: "one" }, { shotId: "two" }], { storyboardFirst: true });
+  const canvas = canvasWith([{ shotId: "one" }, { shotId: "two" }, { shotId: "bare", entityRefs: [] }], {
+    storyboardFirst: true,
+  });
   canvas.add("frame", "image", { status: "error" });
   canvas.nodes = withOutput(canvas.nodes, "script", () => ({ storyboardNodes: { one: "frame" } }));
   canvas.recovers = true;
   const { services } = canvas;
-  await generateShotFrames(canvas.host, "script", ["one", "two"], { services, isBatch: true });
+  await generateShotFrames(canvas.host, "script", ["one", "two", "bare"], { services, isBatch: true });
+  expect(canvas.notices).toEqual([
+    expect.stringContaining("No reference images for shot 3"),
+    "Started generating storyboards for 2 shots",
+  ]);
   expect(canvas.asked).toHaveLength(1);
   expect(outputOf(canvas).storyboardNodes).toEqual({ one: "frame", two: expect.stringMatching(/^image-/) });
   // Whoever asks for this one gets another.

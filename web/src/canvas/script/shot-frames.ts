@@ -1,5 +1,6 @@
 import { useAssetLibraryStore } from "../../generation/library/asset-library-store.ts";
 import { nodeMediaBlob } from "../../generation/library/library-assets.ts";
+import { isEntityReady } from "../../lib/script/entities.ts";
 import { addStoryboardNode } from "../../lib/script/shot-nodes.ts";
 import { storeCanvasImage } from "../../project/media/project-assets.ts";
 import { createCanvasNode } from "../../project/model/node-factory.ts";
@@ -13,7 +14,7 @@ import { frameSpot, generateShotStoryboard, type StoryboardOptions } from "../ge
 import { generationServices } from "../generation/services.ts";
 import { measureImage } from "../images/image-work.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
-import { findShot, withOutput } from "./script-shot.ts";
+import { entitiesOfShots, findShot, withOutput } from "./script-shot.ts";
 import { expectForShot } from "./shots-at-work.ts";
 
 /** Services take a few pictures at a time more kindly than all at once. */
@@ -80,6 +81,19 @@ export interface FramesOptions extends StoryboardOptions {
   isBatch?: boolean;
 }
 
+/** Leaves out the shots that have no picture to be made after, and tells which. */
+function withoutBare(host: CanvasHost, scriptNodeId: string, shotIds: readonly string[]): readonly string[] {
+  const bare = shotIds.flatMap((shotId) => {
+    const { script, shot } = findShot(host, scriptNodeId, shotId) ?? {};
+    const canDraw = script?.output.storyboardNodes?.[shotId] || !shot || entitiesOfShots([shot]).some(isEntityReady);
+    return canDraw ? [] : [shot];
+  });
+  if (bare.length === 0) return shotIds;
+  const shots = bare.map(({ no }) => no).join(host.t("imageReferences.separator"));
+  host.notify("info", host.t("canvas.scriptCompose.sbBareShots", { shots }));
+  return shotIds.filter((id) => !bare.some(({ shotId }) => shotId === id));
+}
+
 /**
  * Makes the storyboard images of shots, one after the other, and tells how many. All of them count as being made from
  * now on; those that do already are left out.
@@ -90,7 +104,8 @@ export async function generateShotFrames(
   shotIds: readonly string[],
   { isBatch = false, ...options }: FramesOptions = {},
 ): Promise<void> {
-  const waiting = shotIds.flatMap((shotId) => {
+  const wanted = isBatch ? withoutBare(host, scriptNodeId, shotIds) : shotIds;
+  const waiting = wanted.flatMap((shotId) => {
     const release = expectForShot("frames", host.canvasId, scriptNodeId, shotId);
     return release ? [{ shotId, release }] : [];
   });

@@ -252,6 +252,7 @@ export const canvas = {
     sbSettingsHint: "确认模型和图片设置，为 {{count}} 个镜头生成分镜图。",
     sbBatchButton: "生成全部分镜图（{{count}} 个待生成）",
     sbAssetsNotReady: "该镜头的资产还没有可用的参考图，请先在“准备资产”中生成",
+    sbBareShots: "镜头 {{shots}} 没有可用的资产参考图，请先引用资产，并在“准备资产”中生成参考图",
     sbBatchQueued: "已开始为 {{count}} 个镜头生成分镜图",
     waitStoryboard: "分镜图尚未就绪，请先完成分镜图再生成该镜头的视频",
     waitStoryboardSkipped: "已跳过 {{count}} 个镜头：分镜图尚未就绪（完成后可再次批量生成）",
