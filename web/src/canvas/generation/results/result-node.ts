@@ -1,6 +1,6 @@
 import { randomId } from "../../../lib/ids.ts";
 import { getNodeTypePreset, isBuiltinNodeType, NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
-import { rectOf, rectsOverlap } from "../../../project/ops/node-placement.ts";
+import { rectOf, rectsOverlap, roomAt, TITLE_HEIGHT } from "../../../project/ops/node-placement.ts";
 import type { CanvasNode, Connection, NodeMetadata, Point, Size } from "../../../types/canvas.ts";
 import { firstCharacters } from "../../../ui/shared/format.ts";
 import { copyTitle } from "../../open/gestures/clipboard.ts";
@@ -9,7 +9,8 @@ import { findNode, type Run } from "../run.ts";
 
 /** How far a result stands from the node that it came from. */
 export const GAP = 96;
-const GAP_BELOW = 24;
+/** More than a title takes: what is put just below another node is clear of it. */
+const GAP_BELOW = TITLE_HEIGHT + 4;
 const TITLE_LENGTH = 32;
 
 export interface NewResult {
@@ -38,10 +39,13 @@ function spotBeside(source: CanvasNode | undefined, result: NewResult, nodes: re
   return freeSpotBelow({ x, y: position.y + (isCentred ? (height - size.height) / 2 : 0) }, size, nodes);
 }
 
-/** The spot itself, or the first one below it where nothing stands. */
-export function freeSpotBelow({ x, y }: Point, size: Size, nodes: readonly CanvasNode[]): Point {
-  const isTaken = (node: CanvasNode) => node.type !== "group" && rectsOverlap({ x, y, ...size }, rectOf(node));
-  while (nodes.some(isTaken)) y += size.height + GAP_BELOW;
+/** The spot itself, or the first one below it where nothing stands and no title is hidden. */
+export function freeSpotBelow({ x, y }: Point, { width, height }: Size, nodes: readonly CanvasNode[]): Point {
+  const shown = nodes.filter(({ type }) => type !== "group").map(rectOf);
+  const inTheWay = () => shown.filter((rect) => rectsOverlap(roomAt({ x, y }, { width, height }), rect));
+  for (let taken = inTheWay(); taken.length > 0; taken = inTheWay()) {
+    y = Math.max(...taken.map((rect) => rect.y + rect.height)) + GAP_BELOW;
+  }
   return { x, y };
 }
 
