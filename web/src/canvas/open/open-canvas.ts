@@ -7,7 +7,7 @@ import { connectionDrag } from "./gestures/connection-drag.ts";
 import { followPointer } from "./gestures/follow-pointer.ts";
 import { createHeldKeys, type HeldKeys } from "./gestures/held-keys.ts";
 import { resizeGesture } from "./gestures/resize-node.ts";
-import { holdNode } from "./gestures/selection.ts";
+import { clickNode, holdNode } from "./gestures/selection.ts";
 import { chosenTool } from "./gestures/tool.ts";
 import { type CanvasHistory, createCanvasHistory, type HistoryOptions } from "./history.ts";
 import type { GenerationAborts } from "./host-contract.ts";
@@ -69,9 +69,11 @@ export function openCanvas({ projectId, canvasId, content, viewport, history: op
       connect(event, nodeId, handleType) {
         event.stopPropagation();
         event.preventDefault();
+        const wasSelected = board.getState().selectedNodeIds.has(nodeId);
         holdNode(board, event, nodeId);
         const client = { x: event.clientX, y: event.clientY };
-        followPointer(event.nativeEvent, connectionDrag(canvas, client, { nodeId, handleType }));
+        const click = () => clickNode(board, event, nodeId, wasSelected);
+        followPointer(event.nativeEvent, connectionDrag(canvas, client, { nodeId, handleType }, click));
       },
       resize(event, nodeId, corner) {
         event.stopPropagation();

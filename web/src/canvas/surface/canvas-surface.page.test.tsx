@@ -266,6 +266,12 @@ test("a connection is drawn onto a node once, and dropped on the bare canvas it 
   expect(board.state().connectionMenu).toMatchObject({ handle: { nodeId: "a", handleType: "source" } });
 });
 
+test("a click on a handle means its node, and draws no connection to the next one", async () => {
+  const board = await show([node("a", 50, 300), node("near", 50, 90)]);
+  await board.drag(...board.handle("a"), 2, 0);
+  expect(board.state()).toMatchObject({ connections: [], connecting: null, dialogNodeId: "a" });
+});
+
 test("a large board mounts what is near, draws nothing again while it moves, and keeps lines from afar", async () => {
   const nodes = Array.from({ length: 5000 }, (_, i) => node(`n${i}`, (i % 70) * 400, Math.floor(i / 70) * 300));
   const board = await show(nodes, [{ id: "far", fromNodeId: "n0", toNodeId: "n60" }]);

@@ -67,7 +67,13 @@ export function connectNodes(board: Board, handle: ConnectionHandle, endId: stri
   board.edit({ connections: [...connections, { id: `conn-${Date.now()}`, fromNodeId, toNodeId }] });
 }
 
-export function connectionDrag(canvas: OpenCanvas, client: Point, handle: ConnectionHandle): Gesture {
+/** Draws a line from a handle. Without a movement it was a click, however near the next node is. */
+export function connectionDrag(
+  canvas: OpenCanvas,
+  client: Point,
+  handle: ConnectionHandle,
+  onClick: () => void,
+): Gesture {
   const { board, camera, frames } = canvas;
   const find = (pointer: Point) => {
     const point = camera.toWorld(pointer);
@@ -88,11 +94,17 @@ export function connectionDrag(canvas: OpenCanvas, client: Point, handle: Connec
     selectedConnectionId: null,
   });
   return {
-    move({ client: pointer }) {
+    move({ client: pointer, moved }) {
+      if (!moved) return;
       const { point, nodeId } = find(pointer);
       board.set({ pointerWorld: point, connectionTargetId: nodeId });
     },
-    end({ client: pointer }) {
+    end({ client: pointer, moved }) {
+      if (!moved) {
+        stop();
+        onClick();
+        return;
+      }
       const { point, nodeId, refusedId } = find(pointer);
       if (!nodeId && !refusedId) {
         // The line stays until the menu is closed or has made a node.

@@ -54,6 +54,7 @@ export function resizeGesture({ board, camera }: OpenCanvas, press: Point, node:
   board.set({ resizingNode: true });
   return {
     move(travel) {
+      if (!travel.moved) return;
       const by = inWorld(travel);
       const { x, y, width, height } = resizeRect(start, corner, by.x, by.y, ratio);
       board.edit(({ nodes }) => ({
