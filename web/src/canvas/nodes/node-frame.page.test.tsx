@@ -360,6 +360,13 @@ test("a press on a node's own controls selects the node and moves nothing", asyn
   await page.getByRole("textbox", { name: "own" }).click();
   expect([...state().selectedNodeIds]).toEqual(["a"]);
   await expect.element(page.getByRole("textbox", { name: "own" })).toHaveFocus();
+
+  const stop = listenToKeys(canvas);
+  await userEvent.keyboard("{Escape}");
+  expect([...state().selectedNodeIds]).toEqual(["a"]);
+  await userEvent.keyboard("{Escape}");
+  expect([...state().selectedNodeIds]).toEqual([]);
+  stop();
   unregisterNodeTypes("test");
 });
 

@@ -63,9 +63,10 @@ const findShortcut = ({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent
       (one.shift === undefined || one.shift === shiftKey),
   );
 
-/** Escape leads out of a node's panel, back to the canvas; the next one closes the panel. */
-function leavePanel({ key, target, isComposing }: KeyboardEvent): void {
-  if (key === "Escape" && !isComposing && target instanceof HTMLElement && target.closest(".node-panel")) target.blur();
+/** Escape leads out of a node's controls and its panel, back to the canvas; the next one closes the panel. */
+function leaveNode({ key, target, isComposing }: KeyboardEvent): void {
+  if (key !== "Escape" || isComposing || !(target instanceof HTMLElement)) return;
+  if (target.closest(".canvas-node, .node-panel")) target.blur();
 }
 
 /** On Linux, letting go of the middle button pastes whatever text is selected anywhere, this long after it at most. */
@@ -96,7 +97,7 @@ export function listenToKeys(canvas: OpenCanvas): () => void {
     "keydown",
     (event) => {
       if (event.defaultPrevented) return;
-      if (isEditableTarget(event.target)) leavePanel(event);
+      if (isEditableTarget(event.target)) leaveNode(event);
       else if (findShortcut(event, canvas)?.run(canvas)) event.preventDefault();
       keepPageUnselected(event);
     },
