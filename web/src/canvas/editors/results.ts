@@ -7,7 +7,7 @@ import type { CanvasNode, Point, Size } from "../../types/canvas.ts";
 import type { StoredMedia } from "../../types/media.ts";
 import { dismissNotice, notify } from "../../ui/controls/notify.tsx";
 import { translate } from "../../ui/i18n/runtime.ts";
-import { freeSpotBelow } from "../generation/results/result-node.ts";
+import { freeResultSpot } from "../generation/results/result-node.ts";
 import type { CropRect, GridSplitSpec, MadePicture, UpscaleSpec } from "../images/contract.ts";
 import { cropImage, splitImage, upscaleImage } from "../images/image-work.ts";
 import { connect, RESULT_GAP } from "../open/actions/add-node.ts";
@@ -54,7 +54,8 @@ function place(host: CanvasHost, source: CanvasNode, results: readonly Result[],
   host.edit(({ nodes, connections }) => {
     const origin = nodes.find(({ id }) => id === source.id);
     const { position, width } = origin ?? source;
-    const corner = freeSpotBelow({ x: position.x + width + RESULT_GAP, y: position.y }, all, nodes);
+    const beside = { x: position.x + width + RESULT_GAP, y: position.y };
+    const corner = freeResultSpot(beside, all, source.id, { nodes, connections });
     const added = made.map((one) => ({
       ...one,
       position: { x: corner.x + one.position.x, y: corner.y + one.position.y },

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { createCanvasNode } from "../../../project/model/node-factory.ts";
-import { freeSpotBelow } from "./result-node.ts";
+import { freeResultSpot, freeSpotBelow } from "./result-node.ts";
 
 test("what is put below others hides neither them nor a title", () => {
   const node = (y: number, height: number, type = "image") => ({
@@ -17,4 +17,31 @@ test("what is put below others hides neither them nor a title", () => {
   expect(y).toBeGreaterThan(760.1 + titles);
   expect(y + size.height).toBeLessThan(1100 - titles);
   expect(freeSpotBelow({ x: 500, y: 3 }, size, column)).toEqual({ x: 500, y: 3 });
+});
+
+test("a result among many nodes stands near its source, and below the earlier ones where there is room", () => {
+  const node = (id: string, x: number, y: number) => ({
+    ...createCanvasNode("image", { x: 0, y: 0 }),
+    id,
+    position: { x, y },
+    width: 640,
+    height: 400,
+  });
+  const size = { width: 340, height: 240 };
+  const place = (nodes: ReturnType<typeof node>[], made: string[] = []) =>
+    freeResultSpot({ x: 736, y: 0 }, size, "source", {
+      nodes,
+      connections: made.map((toNodeId) => ({ id: toNodeId, fromNodeId: "source", toNodeId })),
+    });
+  expect(place([node("source", 0, 0)])).toEqual({ x: 736, y: 0 });
+  const second = place([node("source", 0, 0), node("first", 736, 0)], ["first"]);
+  expect(second.x).toBe(736);
+  expect(second.y).toBeGreaterThan(400);
+
+  const photos = Array.from({ length: 10 }, (_, row) => [
+    node(`a${row}`, 0, row * 450),
+    node(`b${row}`, 690, row * 450),
+  ]);
+  const { x, y } = place([node("source", 0, 0), ...photos.flat()]);
+  expect(Math.hypot(x - 736, y)).toBeLessThan(700);
 });

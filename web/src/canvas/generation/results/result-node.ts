@@ -1,8 +1,9 @@
 import { randomId } from "../../../lib/ids.ts";
 import { getNodeTypePreset, isBuiltinNodeType, NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
-import { rectOf, rectsOverlap, roomAt, TITLE_HEIGHT } from "../../../project/ops/node-placement.ts";
+import { rectOf, rectsOverlap, roomAt, TITLE_HEIGHT, uncoveringSpot } from "../../../project/ops/node-placement.ts";
 import type { CanvasNode, Connection, NodeMetadata, Point, Size } from "../../../types/canvas.ts";
 import { firstCharacters } from "../../../ui/shared/format.ts";
+import type { CanvasContent } from "../../open/board.ts";
 import { copyTitle } from "../../open/gestures/clipboard.ts";
 import { connectionBetween } from "../lineage.ts";
 import { findNode, type Run } from "../run.ts";
@@ -30,13 +31,33 @@ export interface NewResult {
 const isFilledItself = ({ type, metadata }: CanvasNode, wanted: string): boolean =>
   type === wanted && !metadata.content && !metadata.storageKey && !metadata.assetRef;
 
-/** Right of the source; below whatever stands there already, such as its earlier results. */
-function spotBeside(source: CanvasNode | undefined, result: NewResult, nodes: readonly CanvasNode[]): Point {
-  const { size, isCentred } = result;
+/** Right of the source, at the height of its upper edge or of its middle. */
+function spotBeside(source: CanvasNode | undefined, { type, size, isCentred }: NewResult): Point {
   const { position, width, height } = source ?? { position: { x: 0, y: 0 }, ...size };
-  const leastWidth = result.type === "image" || result.type === "text" ? NODE_TYPE_DEFAULTS.text.width : 0;
-  const x = position.x + Math.max(width, leastWidth) + GAP;
-  return freeSpotBelow({ x, y: position.y + (isCentred ? (height - size.height) / 2 : 0) }, size, nodes);
+  const leastWidth = type === "image" || type === "text" ? NODE_TYPE_DEFAULTS.text.width : 0;
+  return {
+    x: position.x + Math.max(width, leastWidth) + GAP,
+    y: position.y + (isCentred ? (height - size.height) / 2 : 0),
+  };
+}
+
+/**
+ * The spot itself, or the first one below the earlier results of the same source. Where other nodes stand, the nearest
+ * free one: below all of them it would be far out of sight.
+ */
+export function freeResultSpot(
+  spot: Point,
+  size: Size,
+  sourceId: string | undefined,
+  { nodes, connections }: Pick<CanvasContent, "nodes" | "connections">,
+): Point {
+  const earlier = new Set(connections.flatMap((line) => (line.fromNodeId === sourceId ? line.toNodeId : [])));
+  const below = freeSpotBelow(
+    spot,
+    size,
+    nodes.filter(({ id }) => earlier.has(id)),
+  );
+  return uncoveringSpot(nodes, below, size);
 }
 
 /** The spot itself, or the first one below it where nothing stands and no title is hidden. */
@@ -119,12 +140,14 @@ function putResult(run: Run, result: NewResult): string {
   const id = `${result.type}-${randomId()}`;
   const { reference3dViews } = source?.metadata ?? {};
   const made = { ...result.metadata, ...(reference3dViews !== undefined && { reference3dViews }) };
+  const connections = host.getConnections();
   host.setNodes((nodes) => {
+    const spot = spotBeside(source ?? run.source, result);
     const node: CanvasNode = {
       id,
       type: result.type,
       title: run.title ?? promptTitle,
-      position: spotBeside(source ?? run.source, result, nodes),
+      position: freeResultSpot(spot, result.size, source?.id, { nodes, connections }),
       ...result.size,
       // A film that is made from another one gets its references too: the prompt can be sent again as it was typed.
       metadata: source?.type === "video" && result.type === "video" ? { ...made, typedPrompt } : made,
