@@ -81,6 +81,23 @@ test("nodes that are added one after another are selected, as long as the user h
   expect(canvasHost(canvasId).getSelection()).toEqual(["a", "b"]);
 });
 
+test("a selection takes nothing out of the hands of who writes in a node, and closes the panel of the node that it leaves", async () => {
+  const canvas = open();
+  const inHand = { selectedNodeIds: new Set(["a"]), dialogNodeId: "a" };
+  canvas?.board.set(inHand);
+  const frame = document.createElement("div");
+  frame.className = "canvas-node";
+  document.body.append(frame);
+  frame.append(document.createElement("input"));
+  frame.querySelector("input")?.focus();
+  const select = { type: "select_nodes", ids: ["b"] };
+  expect(await apply(select)).toEqual([expect.stringContaining("选区未变更")]);
+  expect(canvas?.board.getState()).toMatchObject(inHand);
+  frame.remove();
+  expect(await apply(select)).toEqual(["applied"]);
+  expect(canvas?.board.getState()).toMatchObject({ selectedNodeIds: new Set(["b"]), dialogNodeId: null });
+});
+
 test("a closed canvas takes what needs no user, and the selection once it opens", async () => {
   const closed = (type: string) => `目标白板未打开，无法执行 ${type}；请让用户打开该白板后重试`;
   const answers = await apply(

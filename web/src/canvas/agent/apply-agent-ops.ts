@@ -7,6 +7,7 @@ import { projectsRead } from "../../project/store/projects-read.ts";
 import type { CanvasOpReceipt, CanvasSnapshot } from "../../types/canvas.ts";
 import { endpointDefaults } from "../node-settings/model-change.ts";
 import { canvasHost, lentCanvas, whenCanvasOpens } from "../open/canvas-host.ts";
+import { leavePanel } from "../open/gestures/selection.ts";
 import type { CanvasEdit, CanvasHost } from "../open/host-contract.ts";
 import { areEntitiesRead, assignEntityRef, resolveShotRefs, UNREAD, upsertEntity } from "./entities.ts";
 import { invalid, type OpOutcome, skipped } from "./outcome.ts";
@@ -72,8 +73,24 @@ async function carryOut(host: CanvasHost, entries: readonly Entry[]): Promise<vo
   for (const entry of left(...RUNS)) if (entry.op) entry.outcome = await startStoryboard(host, entry.op);
 }
 
+const IN_HAND = "用户正在操作节点，为避免打断，选区未变更";
+
+const TEXT_BOX = ".canvas-node :is(input,textarea,[contenteditable]:not([contenteditable=false]))";
+
+/** Whoever writes in a node or drags it would go on with others in hand, and delete them with the next key. */
+function holdsNode(canvasId: string): boolean {
+  const canvas = lentCanvas(canvasId);
+  if (!canvas) return false;
+  const { draggingNode, resizingNode } = canvas.board.getState();
+  return draggingNode || resizingNode || Boolean(document.activeElement?.matches(TEXT_BOX));
+}
+
 /** Changes the canvas itself, all at once. */
 function layOut(host: CanvasHost, entries: readonly Entry[]): void {
+  if (holdsNode(host.canvasId)) {
+    for (const entry of entries) if (entry.op?.type === "select_nodes") entry.outcome = skipped(IN_HAND);
+  }
+  let isSelecting = false;
   const isRefs = ({ op }: Entry) => op?.type === "script_resolve_shot_refs";
   const isOverwriting = guardUsersText(host.canvasId);
   host.edit((now) => {
@@ -102,9 +119,11 @@ function layOut(host: CanvasHost, entries: readonly Entry[]): void {
       entry.outcome = isRefused ? skipped(USER_IS_WRITING) : bound.outcome;
       if (!isRefused) ({ nodes } = bound);
     }
-    const isSelecting = plain.some(({ op, outcome }) => op?.type === "select_nodes" && outcome?.status === "applied");
+    isSelecting = plain.some(({ op, outcome }) => op?.type === "select_nodes" && outcome?.status === "applied");
     return changesBetween(now, { ...next, nodes }, isSelecting || isSelectionFree(now));
   });
+  const board = lentCanvas(host.canvasId)?.board;
+  if (isSelecting && board) leavePanel(board);
 }
 
 const modelDefaults: ModelDefaults = (mode, model) => {
