@@ -1,6 +1,7 @@
 import type { Board } from "../board.ts";
 import type { MediaRenewal } from "../renew-media.ts";
 import type { Camera } from "./camera.ts";
+import { coverOf } from "./covers.ts";
 import type { FrameLayer } from "./frame-layer.ts";
 import { finishedCopy, smallCopy } from "./image-copies.ts";
 
@@ -10,13 +11,14 @@ const MOST_PICTURES = 300;
 const EDGE = 256;
 const REST = 200;
 
-/** With no more pictures than this in view, those that nobody has read yet are read too, a few at a time. */
-const FEW_PICTURES = 100;
+/** With no more of a kind than this in view, those that nobody has read yet are read too, a few at a time. */
+const FEW = 100;
 const READS_AT_ONCE = 8;
 
 /**
- * Gives the simple faces of pictures a small copy, whenever the camera rests. On a large board only media that this
- * session has read or brought in take part: looking at it as a whole must not read all its files.
+ * Gives the simple faces of pictures a small copy, and those of films a still, whenever the camera rests. On a large
+ * board only pictures that this session has read or brought in take part, and no films: looking at it as a whole must
+ * not read all its files.
  */
 export function showFarPictures(
   board: Board,
@@ -34,13 +36,29 @@ export function showFarPictures(
     painted.set(element, url);
     element.style.background = `center / cover url("${copy}")`;
   };
-  const look = () => {
-    const inView = [...frames.simple()].filter(([id]) => {
+  const inViewOf = (type: string) =>
+    [...frames.simple()].filter(([id]) => {
       const node = board.node(id);
-      return node?.type === "image" && node.metadata.content;
+      return node?.type === type && node.metadata.content;
     });
+  const showFilms = () => {
+    const films = inViewOf("video");
+    if (films.length > FEW) return;
+    for (const [id, element] of films) {
+      const { content: url = "", assetRef, storageKey } = board.node(id)?.metadata ?? {};
+      if (painted.get(element) === url) continue;
+      painted.set(element, url);
+      const ref = assetRef ?? (storageKey ? ({ backend: "indexeddb", storageKey } as const) : undefined);
+      void coverOf({ kind: "video", assetRef: ref, url }).then((still) => {
+        if (still && painted.get(element) === url) paint(element, url, still);
+      });
+    }
+  };
+  const look = () => {
+    showFilms();
+    const inView = inViewOf("image");
     const pictures = inView.filter(([id]) => media.isRead(id) || fresh.has(id));
-    if (inView.length <= FEW_PICTURES && pictures.length < inView.length) {
+    if (inView.length <= FEW && pictures.length < inView.length) {
       const unread = inView.flatMap(([id]) => (media.isRead(id) || fresh.has(id) ? [] : [id]));
       media.ready(unread.slice(0, READS_AT_ONCE)).then(lookLater, () => undefined);
     }
