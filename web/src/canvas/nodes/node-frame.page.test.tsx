@@ -222,6 +222,9 @@ test("a title is renamed by a double click; blanks and Escape keep the old one",
   expect(await rename("  Harbour {Enter}")).toBe("Harbour");
   expect(await rename("   {Enter}")).toBe("Harbour");
   expect(await rename("other{Escape}")).toBe("Harbour");
+  // The pointer comes to the title without leaving the node.
+  const { bottom } = page.getByTitle("Double-click to rename the node").element().getBoundingClientRect();
+  expect(bottom).toBeGreaterThanOrEqual(frame("t").element().getBoundingClientRect().top);
 });
 
 test("a failed text node says why and offers what can be done", async () => {
