@@ -39,7 +39,8 @@ export function ApprovalCard({
           className={className}
           disabled={deciding !== undefined}
           loading={deciding === decision}
-          onClick={() => onDecide(decision)}
+          // The second press of a double click falls on the next card, which nobody has read.
+          onClick={({ detail }) => detail < 2 && onDecide(decision)}
         >
           {t(label)}
         </Button>
