@@ -1,11 +1,13 @@
 import { expect, onTestFinished, test, vi } from "vitest";
+import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { normalizeChannel } from "../../generation/config/channels.ts";
 import { DEFAULT_AI_CONFIG } from "../../generation/config/defaults.ts";
 import { NO_AI_SOURCES } from "../../generation/sources/ai-source-preferences.ts";
+import { useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
 import type { ChatGptState } from "../../generation/sources/chatgpt-store.ts";
 import type { AiConfig, ChannelModel } from "../../types/ai-config.ts";
 import { cleanGeneratedTitle } from "../controller/canvas-title.ts";
-import { missingModelTab, readAgentModel } from "./agent-model.ts";
+import { loadAgentModel, missingModelTab, readAgentModel } from "./agent-model.ts";
 
 const sources = { status: "ready", applying: false, error: null, preferences: NO_AI_SOURCES } as const;
 const unasked = { status: null, models: [] };
@@ -51,6 +53,24 @@ test("a model of the user's subscription drives the agent while he is signed in,
   const missing = { missing: "aiSources.sourceNotReady" };
   expect(read({ status: { state: "signed-in" }, models: [] })).toEqual(missing);
   expect(read({ status: { state: "signed-out" }, models })).toEqual(missing);
+});
+
+test("whoever is asked to unlock his subscription and chooses his own key instead doesn't wait for the question", async () => {
+  const getStatus = vi.fn(() => new Promise(() => {}));
+  vi.stubGlobal("window", { lumavane: { chatgpt: { getStatus, onStatusChanged: () => () => {} } } });
+  const before = [useAiSourceStore.getState(), useAiConfigStore.getState()] as const;
+  onTestFinished(() => {
+    vi.unstubAllGlobals();
+    useAiSourceStore.setState(before[0]);
+    useAiConfigStore.setState(before[1]);
+  });
+  const selections = { agent: { source: "chatgpt", modelId: "m" } } as const;
+  useAiSourceStore.setState({ ...sources, preferences: { version: 1, selections } });
+  useAiConfigStore.setState({ config: router({ version: 1, supportsTools: true }) });
+  const loaded = loadAgentModel();
+  await vi.waitFor(() => expect(getStatus).toHaveBeenCalled());
+  useAiSourceStore.setState({ preferences: NO_AI_SOURCES });
+  expect((await loaded).config).toMatchObject({ model: "vendor/m" });
 });
 
 test.each([

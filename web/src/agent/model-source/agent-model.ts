@@ -128,6 +128,21 @@ export const currentAgentModel = (): AgentModelChoice =>
     lacksAccount(useAccountStore.getState()),
   );
 
+const chosenSource = () => useAiSourceStore.getState().preferences.selections.agent;
+
+/** The user may be asked to unlock the key store for a source, and choose another one instead. */
+function settledOrReplaced(loading: Promise<void>): Promise<void> {
+  const chosen = chosenSource();
+  return new Promise((resolve) => {
+    const end = () => {
+      unfollow();
+      resolve();
+    };
+    const unfollow = useAiSourceStore.subscribe(() => chosenSource() !== chosen && end());
+    loading.then(end, end);
+  });
+}
+
 /** The same once the choice of sources has been read. */
 export async function loadAgentModel(): Promise<AgentModelChoice> {
   // Why it can't be read is told by the choice itself.
@@ -135,8 +150,11 @@ export async function loadAgentModel(): Promise<AgentModelChoice> {
     .getState()
     .hydrate()
     .catch(() => undefined);
-  const { agent } = useAiSourceStore.getState().preferences.selections;
-  if (agent?.source === "chatgpt") await loadChatGpt().catch(() => undefined);
+  const agent = chosenSource();
+  if (agent?.source === "chatgpt") {
+    await settledOrReplaced(loadChatGpt());
+    if (chosenSource() !== agent) return loadAgentModel();
+  }
   if (!agent && usesPlan(useAiConfigStore.getState().config, "agent")) {
     const loaded = loadManagedModels().catch(() => undefined);
     // What is known already holds until then.
