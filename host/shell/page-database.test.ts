@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { appendFile, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { appendFile, chmod, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
@@ -23,6 +23,22 @@ test("what is set aside of an open database stays as it was, whatever the browse
   await appendFile(log, "new");
   for (const file of [lock, ...final]) await rm(file);
   for (const file of files) expect(await readFile(file.replace(database, aside), "utf8")).toBe("old");
+});
+
+test.runIf(process.platform !== "win32")("whoever may change nothing there is told the folder", async () => {
+  const { profile } = await makeProfile();
+  await chmod(profile, 0o755);
+  await chmod(join(profile, "Default"), 0o555);
+  // Root may write everywhere.
+  const isRoot = process.getuid?.() === 0;
+  if (isRoot) process.seteuid?.(65534);
+  try {
+    for (const isOpen of [true, false]) {
+      await expect(setDatabaseAside(profile, isOpen)).rejects.toThrow(`database_locked:${profile}`);
+    }
+  } finally {
+    if (isRoot) process.seteuid?.(0);
+  }
 });
 
 test("one that can't be opened is moved, but never from under a browser", async () => {

@@ -1,5 +1,9 @@
 import { copyFile, link, mkdir, readdir, readFile, rename, stat } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
+import { DATABASE_LOCKED } from "#lib/desktop/text-copies.ts";
+
+/** A folder of another user, as after a start as root, or on a disk that can only be read. */
+const FORBIDDEN = ["EACCES", "EPERM", "EROFS"];
 
 /**
  * Keeps the pages' database in a new folder, as it is now. One that the browser can't open goes there itself, and the
@@ -10,9 +14,13 @@ export async function setDatabaseAside(profileDir: string, isOpen: boolean): Pro
   const time = new Date().toISOString().replace(/\..*/, "").replaceAll(":", "-");
   // Beside the old one: a folder that nobody may write in can't be moved to any other.
   const folder = `${place}-unreadable-${time}`;
-  if (isOpen) await keepFiles(place, folder);
-  else if (await isLocked(place)) throw new Error("The browser has the page's database open");
-  else await rename(place, folder);
+  if (!isOpen && (await isLocked(place))) throw new Error("The browser has the page's database open");
+  try {
+    await (isOpen ? keepFiles(place, folder) : rename(place, folder));
+  } catch (error) {
+    const isForbidden = FORBIDDEN.includes((error as NodeJS.ErrnoException).code ?? "");
+    throw isForbidden ? new Error(DATABASE_LOCKED + profileDir) : error;
+  }
   return folder;
 }
 

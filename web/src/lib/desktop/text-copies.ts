@@ -1,5 +1,8 @@
 import { ask } from "./channel.ts";
 
+/** How the failure begins when the database's folder may not be changed; the folder follows. */
+export const DATABASE_LOCKED = "database_locked:";
+
 /** Copies of texts that the browser keeps for the page: it deletes a whole database when one byte of it is damaged. */
 export const TEXT_COPIES = {
   /** Takes the place of the copy before. A text travels as its bytes (UTF-8): a large one is handed over quickly. */

@@ -5,6 +5,7 @@ import { HOME_PROJECT_ID } from "../../project/store/project-records.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { Button } from "../../ui/controls/button.tsx";
 import { EmptyState } from "../../ui/controls/empty-state.tsx";
+import { InlineNotice } from "../../ui/controls/inline-notice.tsx";
 import { LoadingSpinner } from "../../ui/controls/loading-spinner.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { CreateProjectDialog } from "./create-project-dialog.tsx";
@@ -23,7 +24,7 @@ const Waiting = ({ text }: { text: string }) => (
 export function ProjectsPage() {
   const { t } = useTranslation();
   const navigate = useNavigate();
-  const { hydrated, projects } = useProjectStore();
+  const { hydrated, hydrationStatus, projects } = useProjectStore();
   const { opening, carried } = useModeQuery();
   const [creating, setCreating] = useState(false);
   const shown = projects.filter(({ id }) => id !== HOME_PROJECT_ID);
@@ -45,7 +46,8 @@ export function ProjectsPage() {
     <div className="mx-auto flex min-h-full max-w-280 flex-col gap-8 px-8 py-10">
       <PageHeader title={t("projects.title")} description={t("projects.subtitle")} actions={createButton} />
       {!hydrated && <Waiting text={t("canvas.loading")} />}
-      {hydrated && shown.length === 0 && (
+      {hydrationStatus === "error" && <InlineNotice kind="error">{t("composer.errors.notReady")}</InlineNotice>}
+      {hydrated && hydrationStatus !== "error" && shown.length === 0 && (
         <EmptyState
           icon={FolderOpen}
           title={t("projects.emptyTitle")}

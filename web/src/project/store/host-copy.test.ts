@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { KeyValueStore } from "../../lib/storage/database.ts";
 import { createHostCopy } from "../../lib/storage/text-copy.ts";
-import { copiedByHost, onDatabaseAside, withHostCopy } from "./host-copy.ts";
+import { copiedByHost, onDatabaseAside, onDatabaseLocked, withHostCopy } from "./host-copy.ts";
 
 /** A page's texts and the host's copies, each start with a new page. */
 function setUp() {
@@ -147,6 +147,23 @@ test("a database that can't be read for ten seconds is set aside, and the copy t
   expect(stored.get("other")).toBe("other");
   expect(host.setDatabaseAside.mock.calls).toEqual([[false], [true]]);
   expect([told.mock.calls, onRestored.mock.calls.length]).toEqual([[["/aside"], ["/aside"]], 2]);
+  stop();
+});
+
+test("who may not change the database's folder is told which one it is, and has his work back once he may", async () => {
+  const { copies, damage, host, start } = setUp();
+  const told = vi.fn();
+  const stop = onDatabaseLocked(told);
+  const { texts } = start();
+  copies.set("works", new TextEncoder().encode("[1]"));
+  damage.opening = new Error("Internal error");
+  host.setDatabaseAside.mockRejectedValueOnce(new Error("database_locked:/browser"));
+  for (const seconds of [10, 5]) {
+    await expect(texts.get("list")).rejects.toThrow();
+    await vi.advanceTimersByTimeAsync(seconds * 1000);
+  }
+  expect(told.mock.calls).toEqual([["/browser"]]);
+  expect(await texts.get("list")).toBe("[1]");
   stop();
 });
 

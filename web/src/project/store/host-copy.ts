@@ -1,3 +1,4 @@
+import { DATABASE_LOCKED } from "../../lib/desktop/text-copies.ts";
 import type { KeyValueStore } from "../../lib/storage/database.ts";
 import { unreadableKey } from "../../lib/storage/guarded-storage.ts";
 import { createHostCopy, type HostCopy } from "../../lib/storage/text-copy.ts";
@@ -29,6 +30,21 @@ export function onDatabaseAside(listener: (folder: string) => void): () => void 
   return () => void asideListeners.delete(listener);
 }
 
+const lockedListeners = new Set<(folder: string) => void>();
+/** Tells the folder that the host would have to change for that, and may not. It is tried again with each reading. */
+export function onDatabaseLocked(listener: (folder: string) => void): () => void {
+  lockedListeners.add(listener);
+  return () => void lockedListeners.delete(listener);
+}
+
+function tellLocked(error: unknown): never {
+  const { message } = error as Error;
+  if (message.startsWith(DATABASE_LOCKED)) {
+    for (const tell of lockedListeners) tell(message.slice(DATABASE_LOCKED.length));
+  }
+  throw error;
+}
+
 /**
  * The texts with one that is followed by a copy, and taken back from there when the database doesn't know it, can't be
  * read for long, or has gone back to an older state, as after a power cut.
@@ -57,7 +73,7 @@ export function withHostCopy(
       () => true,
       () => false,
     );
-    const folder = await keeper.setDatabaseAside(isOpen);
+    const folder = await keeper.setDatabaseAside(isOpen).catch(tellLocked);
     await texts.remove(wanted);
     for (const tell of asideListeners) tell(folder);
   }

@@ -20,6 +20,8 @@ export const projects: Texts<typeof zh> = {
   saving: {
     failed: "Your latest changes aren't saved yet. Retrying… Check your disk space and keep this window open.",
     unreadable: "Your projects can't be read right now. Retrying… Until that works, new changes aren't saved.",
+    locked:
+      "The project database can't be read, and your user account may not change its folder, so your work can't be restored yet. A backup is there. Give yourself write access to this folder and everything in it, then restart the app: {{path}}",
     damaged: "Some project data is damaged and can't be read. The original was set aside and won't be overwritten.",
     restored:
       "The project database was damaged, so your projects were restored from a backup. Changes from the last minute before that may be missing.",
