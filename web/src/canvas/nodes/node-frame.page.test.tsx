@@ -173,6 +173,18 @@ test("a node that was brought into view has its toolbar above its title, and one
   }
 });
 
+test("a double click opens a node whose toolbar comes under the pointer, and presses nothing there", async () => {
+  await show([node("t", "text", 300)]);
+  canvas.camera.set({ x: 0, y: -250, k: 1 });
+  canvas.camera.flush();
+  const { x, y, width } = frame("t").element().getBoundingClientRect();
+  const [middle, top] = [x + width / 2, 36];
+  await frame("t").dblClick({ position: { x: width / 2, y: top - y } });
+  await expect.element(page.getByRole("textbox", { name: "t", exact: true })).toHaveFocus();
+  const bar = page.getByRole("toolbar", { name: "t", exact: true }).element();
+  await expect.poll(() => bar.contains(document.elementFromPoint(middle, top))).toBe(true);
+});
+
 test("Space moves the view after a click on the tool's button, and presses it when the keyboard led there", async () => {
   await show([]);
   const tool = () => document.querySelector(".canvas-surface")?.getAttribute("data-tool");

@@ -7,7 +7,13 @@ import { Tooltip } from "../../../ui/controls/tooltip.tsx";
 import { useTranslation } from "../../../ui/i18n/runtime.ts";
 import type { CanvasState } from "../../open/board.ts";
 import { useCanvas, useCanvasState, useNode } from "../../open/canvas-context.ts";
-import { TOOLBAR_EDGE as EDGE, TOOLBAR_HEIGHT as HEIGHT, toolbarGap } from "../../open/view/reveal-panel.ts";
+import { wasPressedIn } from "../../open/gestures/press.ts";
+import {
+  afterDoubleClick,
+  TOOLBAR_EDGE as EDGE,
+  TOOLBAR_HEIGHT as HEIGHT,
+  toolbarGap,
+} from "../../open/view/reveal-panel.ts";
 import { extensionItems } from "./extension-items.ts";
 import { QuickToolsDialog } from "./quick-tools-dialog.tsx";
 import { loadQuickToolsSetting, type QuickToolsSetting, saveQuickToolsSetting } from "./quick-tools-setting.ts";
@@ -61,6 +67,11 @@ function useNodePlace(bar: RefObject<HTMLElement | null>, nodeId: string) {
     resized.observe(element);
     place();
     const stop = [camera.subscribe(place), board.onContent(place)];
+    // At the upper edge it covers its node: the second press of a double click would delete it.
+    if (wasPressedIn(element.getBoundingClientRect())) {
+      element.style.pointerEvents = "none";
+      stop.push(afterDoubleClick(() => element.style.removeProperty("pointer-events")));
+    }
     return () => {
       resized.disconnect();
       for (const end of stop) end();

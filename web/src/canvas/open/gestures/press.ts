@@ -122,7 +122,11 @@ function gestureOf(canvas: OpenCanvas, press: Press): Gesture | null {
 }
 
 /** The press that has come up to the surface last. */
-let heard: Event | null = null;
+let heard: MouseEvent | null = null;
+
+/** Whether the surface was pressed there last: the second press of a double click may follow. */
+export const wasPressedIn = ({ left, right, top, bottom }: DOMRect): boolean =>
+  heard !== null && heard.clientX > left && heard.clientX < right && heard.clientY > top && heard.clientY < bottom;
 
 /** For parts of a node that may keep the press to themselves: it selects the node all the same. */
 export function watchPress(canvas: OpenCanvas, { nativeEvent }: PointerEvent, nodeId: string): void {

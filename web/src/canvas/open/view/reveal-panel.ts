@@ -51,8 +51,8 @@ export function revealNodes({ camera }: Pick<OpenCanvas, "camera">, { x: left, y
   camera.flyTo(broughtTo, REVEAL_MS);
 }
 
-/** Waits until no press can be the second one of a double click, which the moving view would take to another place. */
-function afterDoubleClick(then: () => void): () => void {
+/** Waits until no press can be the second one of a double click, which would fall on whatever has come there since. */
+export function afterDoubleClick(then: () => void): () => void {
   const listening = new AbortController();
   const { signal } = listening;
   let timer = 0;
