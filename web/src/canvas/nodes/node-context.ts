@@ -2,6 +2,7 @@ import { useMemo } from "react";
 import { useShallow } from "zustand/react/shallow";
 import { emitCanvasEvent, onCanvasEvent } from "../../generation/shared/canvas-events.ts";
 import { createPluginStorage } from "../../generation/shared/plugin-storage.ts";
+import { keepable } from "../../project/model/keepable.ts";
 import type { NodeContext } from "../../project/model/node-context.ts";
 import { getNodeTypeOwner } from "../../project/model/node-registry.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
@@ -45,7 +46,7 @@ export function createNodeContext(
     },
     async applyOps(ops) {
       const { applyAgentOps } = await import("../agent/apply-agent-ops.ts");
-      const receipts = await applyAgentOps(canvasId, ops);
+      const receipts = await applyAgentOps(canvasId, keepable(ops));
       return { ...host.snapshot(), receipts };
     },
     emit: emitCanvasEvent,
@@ -56,8 +57,12 @@ export function createNodeContext(
     },
     storeImage: async (picture) =>
       (await storeMediaFile({ projectId: host.projectId(), canvasId }, picture, id)).metadata,
-    updateNode: (patch) => changeNode(board, id, (one) => ({ ...one, ...patch })),
-    updateMetadata(patch) {
+    updateNode(given) {
+      const patch = keepable(given);
+      changeNode(board, id, (one) => ({ ...one, ...patch }));
+    },
+    updateMetadata(given) {
+      const patch = keepable(given);
       const change = (one: CanvasNode) => ({ ...one, metadata: { ...one.metadata, ...patch } });
       // An undo that opens a field would lose the keyboard to it, and with that all further ones.
       if (Object.keys(patch).join() === "editing") {
