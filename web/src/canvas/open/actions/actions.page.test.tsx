@@ -127,6 +127,10 @@ test("a picture leads to a prompt and a text to a picture, each by a configurati
   expect(config).toMatchObject({ position: { x: 832 }, metadata: { generationMode: "text", count: 1 } });
   expect(config?.metadata.composerContent).toBe(`Reference image: @[node:i]\nTask: @[node:${task?.id}]`);
   expect(state().connections.map((line) => line.fromNodeId)).toEqual(["i", task?.id]);
+  // Once more there is no room for them where the first ones stand.
+  reversePrompt(canvas, "i");
+  const made = state().nodes.slice(-4).map(rectOf);
+  expect(made.filter((one) => made.some((other) => other !== one && rectsOverlap(one, other)))).toEqual([]);
 
   textToImage(canvas, "t");
   expect(canvas.board.node("t")?.metadata).toMatchObject({ content: "a harbour", status: "success" });

@@ -4,7 +4,7 @@ import { type ConnectionHandle, resolveConnectionDirection } from "../../../proj
 import { createCanvasNode } from "../../../project/model/node-factory.ts";
 import { getNodeTypeDefinition } from "../../../project/model/node-registry.ts";
 import { isBuiltinNodeType } from "../../../project/model/node-types.ts";
-import { rectOf, rectsOverlap } from "../../../project/ops/node-placement.ts";
+import { boundingBoxOf, rectOf, rectsOverlap, uncoveringSpot } from "../../../project/ops/node-placement.ts";
 import type { AiConfig } from "../../../types/ai-config.ts";
 import type { CanvasNode, Connection, NodeMetadata, Point, Size } from "../../../types/canvas.ts";
 import { clampCanvasImageCount } from "../../../ui/shared/format.ts";
@@ -91,14 +91,28 @@ export const centreBeside = ({ position, width, height }: CanvasNode, size: Pick
   y: position.y + height / 2,
 });
 
+/** Where these nodes would hide others, they go to the nearest place where they don't, and stay together. */
+function besideOthers(made: readonly CanvasNode[], others: readonly CanvasNode[]): readonly CanvasNode[] {
+  const area = boundingBoxOf(made.map(rectOf));
+  if (!area) return made;
+  const { x, y } = uncoveringSpot(others, area, area);
+  return made.map((node) => ({
+    ...node,
+    position: { x: node.position.x + x - area.x, y: node.position.y + y - area.y },
+  }));
+}
+
 /** Adds results with their connections; the last node is selected with its panel open, if somebody waits for it. */
 export function addResults(
   { board }: OpenCanvas,
-  nodes: readonly CanvasNode[],
+  made: readonly CanvasNode[],
   lines: readonly Connection[],
   isAwaited = true,
 ): void {
-  board.edit((state) => ({ nodes: [...state.nodes, ...nodes], connections: [...state.connections, ...lines] }));
-  const last = nodes.at(-1);
+  board.edit(({ nodes, connections }) => ({
+    nodes: [...nodes, ...besideOthers(made, nodes)],
+    connections: [...connections, ...lines],
+  }));
+  const last = made.at(-1);
   if (last && isAwaited) selectOnly(board, [last.id], last.id);
 }

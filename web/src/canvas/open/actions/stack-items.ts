@@ -4,7 +4,6 @@ import { fitSizeInBox } from "../../../project/model/node-size.ts";
 import type { CanvasNode, ImageItem, NodeMetadata, NodeStatus } from "../../../types/canvas.ts";
 import type { Board } from "../board.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
-import { besideCovered } from "../view/free-place.ts";
 import { BATCH_GRID_MAX_COLUMNS, batchCount } from "../view/node-extent.ts";
 import { addResults, RESULT_GAP } from "./add-node.ts";
 import { changeNode } from "./change-node.ts";
@@ -110,7 +109,7 @@ export function duplicateItem(canvas: OpenCanvas, id: string, itemId: string): v
     },
     metadata: { ...buildGenerationParams(node.metadata), ...mediaOf(item), status: "success" },
   };
-  addResults(canvas, [besideCovered(copy, canvas.board.getState().nodes)], []);
+  addResults(canvas, [copy], []);
 }
 
 export function expandStack({ getState, set }: Board, id: string, isExpanded: boolean): void {
