@@ -45,7 +45,7 @@ export function SettingsPill(props: SettingsPillProps) {
         aria-haspopup="dialog"
         data-overridden={nodeOverridesAny(metadata, mode) || undefined}
         onClick={() => setOpen(!isOpen)}
-        className={cn("group h-9 min-w-0 max-w-48 shrink px-2.5 text-[13px]", className)}
+        className={cn("group h-9 min-w-0 max-w-72 shrink px-2.5 text-[13px]", className)}
       >
         <span className="relative">
           <SlidersHorizontal aria-hidden />
