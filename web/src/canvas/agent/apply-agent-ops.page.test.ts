@@ -81,7 +81,7 @@ test("nodes that are added one after another are selected, as long as the user h
   expect(canvasHost(canvasId).getSelection()).toEqual(["a", "b"]);
 });
 
-test("a selection takes nothing out of the hands of who writes in a node, and closes the panel of the node that it leaves", async () => {
+test("who writes in a node keeps it selected and in view; later its panel closes when others are selected", async () => {
   const canvas = open();
   const inHand = { selectedNodeIds: new Set(["a"]), dialogNodeId: "a" };
   canvas?.board.set(inHand);
@@ -91,8 +91,11 @@ test("a selection takes nothing out of the hands of who writes in a node, and cl
   frame.append(document.createElement("input"));
   frame.querySelector("input")?.focus();
   const select = { type: "select_nodes", ids: ["b"] };
-  expect(await apply(select)).toEqual([expect.stringContaining("选区未变更")]);
+  const isRefused = expect.stringContaining("未变更");
+  const look = { type: "set_viewport", viewport: { x: 9, y: 9, k: 1 } };
+  expect(await apply(select, look, { type: "add_node", id: "c" })).toEqual([isRefused, isRefused, "applied"]);
   expect(canvas?.board.getState()).toMatchObject(inHand);
+  expect(canvas?.camera.get().x).not.toBe(9);
   frame.remove();
   expect(await apply(select)).toEqual(["applied"]);
   expect(canvas?.board.getState()).toMatchObject({ selectedNodeIds: new Set(["b"]), dialogNodeId: null });

@@ -73,11 +73,14 @@ async function carryOut(host: CanvasHost, entries: readonly Entry[]): Promise<vo
   for (const entry of left(...RUNS)) if (entry.op) entry.outcome = await startStoryboard(host, entry.op);
 }
 
-const IN_HAND = "用户正在操作节点，为避免打断，选区未变更";
+const IN_HAND = "用户正在操作节点，为避免打断，选区和视口未变更";
 
 const TEXT_BOX = ".canvas-node :is(input,textarea,[contenteditable]:not([contenteditable=false]))";
 
-/** Whoever writes in a node or drags it would go on with others in hand, and delete them with the next key. */
+/**
+ * Whoever writes in a node or drags it would lose sight of it, or go on with others in hand and delete them with the
+ * next key.
+ */
 function holdsNode(canvasId: string): boolean {
   const canvas = lentCanvas(canvasId);
   if (!canvas) return false;
@@ -88,7 +91,8 @@ function holdsNode(canvasId: string): boolean {
 /** Changes the canvas itself, all at once. */
 function layOut(host: CanvasHost, entries: readonly Entry[]): void {
   if (holdsNode(host.canvasId)) {
-    for (const entry of entries) if (entry.op?.type === "select_nodes") entry.outcome = skipped(IN_HAND);
+    const isTurning = ({ op }: Entry) => op?.type === "select_nodes" || op?.type === "set_viewport";
+    for (const entry of entries.filter(isTurning)) entry.outcome = skipped(IN_HAND);
   }
   let isSelecting = false;
   const isRefs = ({ op }: Entry) => op?.type === "script_resolve_shot_refs";
