@@ -10,6 +10,7 @@ import { importFilesAt } from "../gestures/import-files.ts";
 import { selectOnly } from "../gestures/selection.ts";
 import { type OpenCanvas, openCanvas } from "../open-canvas.ts";
 import { nodeExtent } from "../view/node-extent.ts";
+import { contains } from "../view/spatial-index.ts";
 import { addConnectedNode, addNode, RESULT_GAP } from "./add-node.ts";
 import { captureFrameNode } from "./capture-frame.ts";
 import { changeMetadata, renameNode } from "./change-node.ts";
@@ -50,6 +51,12 @@ test("nodes that are added one after the other don't hide each other", () => {
   const [first, ...others] = state().nodes;
   expect((first?.position.x ?? 0) + (first?.width ?? 0) / 2).toBe(500);
   expect(new Set(others.map(({ position }) => position.x - (first?.position.x ?? 0)))).toEqual(new Set([24, 48]));
+});
+
+test("a node that is added at the edge comes whole into view", async () => {
+  open([]);
+  const added = rectOf(addNode(canvas, "text", { x: 10, y: 10 }));
+  await expect.poll(() => contains(canvas.camera.visible(), added)).toBe(true);
 });
 
 test("what comes without a place stands beside the others, near the middle of the view", async () => {

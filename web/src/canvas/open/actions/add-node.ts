@@ -14,6 +14,8 @@ import { closeConnectionMenu, warnOfConfigConnection } from "../gestures/connect
 import { selectOnly } from "../gestures/selection.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 import { addInFreePlace, besideCovered } from "../view/free-place.ts";
+import { nodeRect } from "../view/node-extent.ts";
+import { revealNodes } from "../view/reveal-panel.ts";
 
 /** How far a result stands from the node that it came from. */
 export const RESULT_GAP = 96;
@@ -53,7 +55,10 @@ export function addNode(canvas: OpenCanvas, type: string, at?: Point): CanvasNod
   const made = newNode(type, at ?? camera.centre());
   const node = at ? besideCovered(made, board.getState().nodes) : addInFreePlace(canvas, made);
   if (at) board.edit(({ nodes }) => ({ nodes: [...nodes, node] }));
-  showNewNode(board, node, opensPanel(type));
+  const isPanelOpen = opensPanel(type);
+  showNewNode(board, node, isPanelOpen);
+  // A panel brings its node into view by itself.
+  if (at && !isPanelOpen) revealNodes(canvas, nodeRect(node));
   return node;
 }
 
