@@ -14,6 +14,8 @@ const REST = 200;
 /** With no more of a kind than this in view, those that nobody has read yet are read too, a few at a time. */
 const FEW = 100;
 const READS_AT_ONCE = 8;
+/** For its still a film is read whole, so more than this together in view keep their plain colour. */
+const MOST_FILM_BYTES = 500_000_000;
 
 /**
  * Gives the simple faces of pictures a small copy, and those of films a still, whenever the camera rests. On a large
@@ -43,7 +45,8 @@ export function showFarPictures(
     });
   const showFilms = () => {
     const films = inViewOf("video");
-    if (films.length > FEW) return;
+    const bytes = films.reduce((sum, [id]) => sum + (board.node(id)?.metadata.bytes ?? 0), 0);
+    if (films.length > FEW || bytes > MOST_FILM_BYTES) return;
     for (const [id, element] of films) {
       const { content: url = "", assetRef, storageKey } = board.node(id)?.metadata ?? {};
       if (painted.get(element) === url) continue;
