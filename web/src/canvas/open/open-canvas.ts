@@ -6,6 +6,7 @@ import { generationAbortsOf } from "./generation-aborts.ts";
 import { connectionDrag } from "./gestures/connection-drag.ts";
 import { followPointer } from "./gestures/follow-pointer.ts";
 import { createHeldKeys, type HeldKeys } from "./gestures/held-keys.ts";
+import { takeFocusFrom } from "./gestures/press.ts";
 import { resizeGesture } from "./gestures/resize-node.ts";
 import { clickNode, holdNode } from "./gestures/selection.ts";
 import { chosenTool } from "./gestures/tool.ts";
@@ -72,12 +73,18 @@ export function openCanvas({ projectId, canvasId, content, viewport, history: op
         const wasSelected = board.getState().selectedNodeIds.has(nodeId);
         holdNode(board, event, nodeId);
         const client = { x: event.clientX, y: event.clientY };
-        const click = () => clickNode(board, event, nodeId, wasSelected);
+        const dot = event.currentTarget;
+        // Whoever draws a connection may be writing the prompt that it is for.
+        const click = () => {
+          takeFocusFrom(dot);
+          clickNode(board, event, nodeId, wasSelected);
+        };
         followPointer(event.nativeEvent, connectionDrag(canvas, client, { nodeId, handleType }, click));
       },
       resize(event, nodeId, corner) {
         event.stopPropagation();
         event.preventDefault();
+        takeFocusFrom(event.currentTarget);
         holdNode(board, event, nodeId);
         const node = board.node(nodeId);
         const client = { x: event.clientX, y: event.clientY };

@@ -268,8 +268,13 @@ test("a connection is drawn onto a node once, and dropped on the bare canvas it 
 
 test("a click on a handle means its node, and draws no connection to the next one", async () => {
   const board = await show([node("a", 50, 300), node("near", 50, 90)]);
+  const elsewhere = document.body.appendChild(document.createElement("input"));
+  elsewhere.focus();
   await board.drag(...board.handle("a"), 2, 0);
   expect(board.state()).toMatchObject({ connections: [], connecting: null, dialogNodeId: "a" });
+  // Delete and undo mean this node now.
+  expect(document.activeElement).toBe(document.body);
+  elsewhere.remove();
 });
 
 test("a large board mounts what is near, draws nothing again while it moves, and keeps lines from afar", async () => {

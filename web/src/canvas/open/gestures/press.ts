@@ -25,7 +25,7 @@ const PLAYER_CONTROLS = 72;
  * A press that is cancelled leaves the focus and a selected text where they were: the next Delete would edit a text
  * instead of deleting what was just selected, Space would press a button, and Ctrl+C copy the text.
  */
-function takeFocusFrom(target: Element) {
+export function takeFocusFrom(target: Element): void {
   const { activeElement, body } = target.ownerDocument;
   getSelection()?.removeAllRanges();
   if (activeElement instanceof HTMLElement && activeElement !== body && !activeElement.contains(target)) {
