@@ -94,6 +94,17 @@ test("a step from outside stands before the drag that it comes into", () => {
   expect([canvas.x("a"), canvas.x("new")]).toEqual([0, undefined]);
 });
 
+test("a node that is deleted while it is dragged comes back with one undo", () => {
+  const canvas = open([node("a"), node("b")]);
+  canvas.board.settle({ connections: [{ id: "line", fromNodeId: "a", toNodeId: "b" }] });
+  canvas.board.set({ draggingNode: true });
+  canvas.history.step(() => canvas.board.edit(({ nodes }) => ({ nodes: nodes.slice(1), connections: [] })));
+  canvas.board.set({ draggingNode: false });
+  vi.advanceTimersByTime(400);
+  canvas.history.undo();
+  expect(canvas.x("a")).toBe(0);
+});
+
 test("letters typed into one field are one step, however slowly, until something else is done", () => {
   const canvas = open([node("a"), node("b")]);
   const type = (id: string, text: string) => {

@@ -139,9 +139,9 @@ export function rebaseContent(own: CanvasContent, before: CanvasContent, after: 
   const nodes = own.nodes === before.nodes ? after.nodes : rebaseNodes(own.nodes, changes);
   // A text that streams changes one node of thousands, many times a second and in every step of undo.
   const areLinesSame = before.connections === after.connections && changes.removed.length === 0;
-  const connections = areLinesSame
-    ? own.connections
-    : rebaseConnections(own.connections, before.connections, after.connections, nodes);
+  const isBefore = own.nodes === before.nodes && own.connections === before.connections;
+  const rebased = () => rebaseConnections(own.connections, before.connections, after.connections, nodes);
+  const connections = areLinesSame ? own.connections : isBefore ? after.connections : rebased();
   const result: CanvasContent = { ...own, nodes, connections };
   for (const field of CONTENT_FIELDS) {
     if (field === "nodes" || field === "connections" || before[field] === after[field]) continue;
