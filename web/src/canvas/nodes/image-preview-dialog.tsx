@@ -24,7 +24,7 @@ export function ImagePreviewDialog({ node, itemId, onClose }: EditorProps) {
             <img
               src={url}
               alt={node.title || t("assets.kinds.image")}
-              className="max-h-[80vh] min-h-0 max-w-full rounded-lg object-contain"
+              className="mx-auto max-h-[80vh] min-h-0 max-w-full rounded-lg object-contain"
             />
           )
         )}

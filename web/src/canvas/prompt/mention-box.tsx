@@ -112,7 +112,7 @@ function ChipPreview({ url, onClose }: { url: string; onClose: () => void }) {
     <Dialog open onOpenChange={(open) => !open && onClose()}>
       <DialogContent className="w-fit max-w-[calc(100%-2rem)] sm:max-w-[calc(100%-2rem)]" aria-describedby={undefined}>
         <DialogTitle className="sr-only">{title}</DialogTitle>
-        <img src={url} alt={title} className="max-h-[80vh] min-h-0 max-w-full rounded-lg object-contain" />
+        <img src={url} alt={title} className="mx-auto max-h-[80vh] min-h-0 max-w-full rounded-lg object-contain" />
       </DialogContent>
     </Dialog>
   );
