@@ -57,6 +57,9 @@ test("a node that is added at the edge comes whole into view", async () => {
   open([]);
   const added = rectOf(addNode(canvas, "text", { x: 10, y: 10 }));
   await expect.poll(() => contains(canvas.camera.visible(), added)).toBe(true);
+  const { x, y } = canvas.camera.visible();
+  addConnectedNode(canvas, "text", { x, y }, { nodeId: state().nodes[0]?.id ?? "", handleType: "target" });
+  await expect.poll(() => contains(canvas.camera.visible(), rectOf(state().nodes[1] as CanvasNode))).toBe(true);
 });
 
 test("what comes without a place stands beside the others, near the middle of the view", async () => {

@@ -9,7 +9,6 @@ import type { AiConfig } from "../../../types/ai-config.ts";
 import type { CanvasNode, Connection, NodeMetadata, Point, Size } from "../../../types/canvas.ts";
 import { clampCanvasImageCount } from "../../../ui/shared/format.ts";
 import { newNodeSettings } from "../../node-settings/model-change.ts";
-import type { Board } from "../board.ts";
 import { closeConnectionMenu, warnOfConfigConnection } from "../gestures/connection-drag.ts";
 import { selectOnly } from "../gestures/selection.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
@@ -45,9 +44,12 @@ function opensPanel(type: string): boolean {
 }
 
 /** The prompt is typed as soon as its panel opens; a text is rather written itself, after a double click. */
-function showNewNode(board: Board, { id, type }: CanvasNode, isPanelOpen: boolean): void {
-  board.set({ freshNodeId: type === "text" ? null : id });
-  selectOnly(board, [id], isPanelOpen ? id : null);
+function showNewNode(canvas: OpenCanvas, node: CanvasNode, isPanelOpen: boolean): void {
+  const { id, type } = node;
+  canvas.board.set({ freshNodeId: type === "text" ? null : id });
+  selectOnly(canvas.board, [id], isPanelOpen ? id : null);
+  // A panel brings its node into view by itself.
+  if (!isPanelOpen) revealNodes(canvas, nodeRect(node));
 }
 
 export function addNode(canvas: OpenCanvas, type: string, at?: Point): CanvasNode {
@@ -55,10 +57,7 @@ export function addNode(canvas: OpenCanvas, type: string, at?: Point): CanvasNod
   const made = newNode(type, at ?? camera.centre());
   const node = at ? besideCovered(made, board.getState().nodes) : addInFreePlace(canvas, made);
   if (at) board.edit(({ nodes }) => ({ nodes: [...nodes, node] }));
-  const isPanelOpen = opensPanel(type);
-  showNewNode(board, node, isPanelOpen);
-  // A panel brings its node into view by itself.
-  if (at && !isPanelOpen) revealNodes(canvas, nodeRect(node));
+  showNewNode(canvas, node, opensPanel(type));
   return node;
 }
 
@@ -70,7 +69,8 @@ function besideOrigin(node: CanvasNode, origin: CanvasNode | undefined, isInput:
 }
 
 /** Adds the node at the end of a connection that was dropped on empty canvas. */
-export function addConnectedNode({ board }: OpenCanvas, type: string, at: Point, handle: ConnectionHandle): void {
+export function addConnectedNode(canvas: OpenCanvas, type: string, at: Point, handle: ConnectionHandle): void {
+  const { board } = canvas;
   const made = newNode(type, at);
   const { nodes, connections } = board.getState();
   const direction = resolveConnectionDirection(handle.nodeId, made.id, [...nodes, made], handle.handleType);
@@ -80,7 +80,7 @@ export function addConnectedNode({ board }: OpenCanvas, type: string, at: Point,
   }
   const node = besideOrigin(made, board.node(handle.nodeId), direction.fromNodeId === made.id);
   board.edit({ nodes: [...nodes, node], connections: [...connections, { id: randomId(), ...direction }] });
-  showNewNode(board, node, type !== "text" && type !== "audio");
+  showNewNode(canvas, node, type !== "text" && type !== "audio");
   closeConnectionMenu(board);
 }
 
