@@ -21,6 +21,8 @@ const tellFailure = (error: Error) => notify("error", error.message);
 /** Between the agent in the host and the canvases of this page. */
 export function createCanvasBridge(agent: AgentBridge) {
   const teller = createTeller(agent);
+  /** When the last prompt came from each canvas. */
+  const askedAt = new Map<string, number>();
   let isFollowing = false;
   let listing: Promise<unknown> | undefined;
 
@@ -60,7 +62,7 @@ export function createCanvasBridge(agent: AgentBridge) {
         reason: "无法定位会话画布",
       }));
     }
-    const receipts = await applyAgentOps(canvasId, ops);
+    const receipts = await applyAgentOps(canvasId, ops, askedAt.get(canvasId));
     // The agent's next call looks at the canvas as it is now.
     await tell([canvasId]);
     return receipts;
@@ -77,6 +79,7 @@ export function createCanvasBridge(agent: AgentBridge) {
   return {
     /** Called before each prompt. */
     async tellCanvas(canvasId: string): Promise<void> {
+      askedAt.set(canvasId, performance.now());
       teller.renewLists();
       await tell([canvasId]);
     },

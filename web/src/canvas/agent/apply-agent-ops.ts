@@ -30,20 +30,21 @@ const inTurn = createTurns();
 /**
  * Carries out what an agent or a plug-in wants of a canvas, open or not, and answers each entry of the list with a
  * receipt, in the order of the list. Lists of one canvas wait for each other. What a list lays out is one step of undo;
- * a generation is answered once it has begun.
+ * a generation is answered once it has begun. Whoever was asked at some time writes over nothing that the user has
+ * written since.
  */
-export const applyAgentOps = (canvasId: string, ops: unknown): Promise<CanvasOpReceipt[]> =>
+export const applyAgentOps = (canvasId: string, ops: unknown, askedAt?: number): Promise<CanvasOpReceipt[]> =>
   inTurn(canvasId, async () => {
     const entries = (Array.isArray(ops) ? ops : []).map((value): Entry => ({ value, op: normalizeCanvasOp(value) }));
     await projectsRead();
-    await carryOut(canvasHost(canvasId), entries);
+    await carryOut(canvasHost(canvasId), entries, askedAt);
     return entries.map(({ value, outcome = invalid("op 结构无法解析") }, opIndex) => {
       const opType = isFields(value) && isText(value.type) ? value.type : "unknown";
       return { opIndex, opType, ...outcome };
     });
   });
 
-async function carryOut(host: CanvasHost, entries: readonly Entry[]): Promise<void> {
+async function carryOut(host: CanvasHost, entries: readonly Entry[], askedAt?: number): Promise<void> {
   const { canvasId } = host;
   const left = (...types: string[]) => entries.filter(({ op, outcome }) => op && !outcome && types.includes(op.type));
   const answer = (answered: readonly Entry[], outcomeOf: (op: CanvasOp, entry: Entry) => OpOutcome) => {
@@ -67,7 +68,7 @@ async function carryOut(host: CanvasHost, entries: readonly Entry[]): Promise<vo
   answer(left("script_entity_upsert"), (op) => upsertEntity(projectId, op));
   const later = left(...RUNS, "script_assign_entity_ref");
   const now = entries.filter((entry) => !entry.outcome && !later.includes(entry));
-  if (now.length > 0) layOut(host, now);
+  if (now.length > 0) layOut(host, now, askedAt);
   answer(left("script_assign_entity_ref"), (op) => assignEntityRef(projectId, host.getNodes(), op));
   for (const entry of left("run_generation")) if (entry.op) entry.outcome = await startGeneration(host, entry.op);
   for (const entry of left(...RUNS)) if (entry.op) entry.outcome = await startStoryboard(host, entry.op);
@@ -89,14 +90,14 @@ function holdsNode(canvasId: string): boolean {
 }
 
 /** Changes the canvas itself, all at once. */
-function layOut(host: CanvasHost, entries: readonly Entry[]): void {
+function layOut(host: CanvasHost, entries: readonly Entry[], askedAt?: number): void {
   if (holdsNode(host.canvasId)) {
     const isTurning = ({ op }: Entry) => op?.type === "select_nodes" || op?.type === "set_viewport";
     for (const entry of entries.filter(isTurning)) entry.outcome = skipped(IN_HAND);
   }
   let isSelecting = false;
   const isRefs = ({ op }: Entry) => op?.type === "script_resolve_shot_refs";
-  const isOverwriting = guardUsersText(host.canvasId);
+  const isOverwriting = guardUsersText(host.canvasId, askedAt);
   host.edit((now) => {
     for (const entry of entries.filter(({ op }) => op?.type === "delete_node")) {
       const [receipt] = applyCanvasAgentOps(now, [entry.value]).receipts;

@@ -53,8 +53,11 @@ test("the agent leaves a text alone in which the user writes, until it has read 
   expect(board().node("text")).toMatchObject({ position: { x: 9 }, metadata: { content: "mine" } });
   noteRead(canvasId, performance.now());
   expect(await apply(write)).toEqual(["applied"]);
+  const askedAt = performance.now();
   writeText(board(), "text", "mine again");
   box.blur();
+  const [late] = await applyAgentOps(canvasId, [write], askedAt);
+  expect(late?.reason, "asked before he wrote it").toEqual(isWriting);
   expect(await apply(write)).toEqual(["applied"]);
 });
 

@@ -25,14 +25,16 @@ function textAt(nodes: readonly CanvasNode[], field: string): unknown {
 }
 
 /**
- * Tells changes that write over what the user is writing; nothing while he isn't. What the agent has read since he wrote
- * it may be changed.
+ * Tells changes that write over what the user is writing, or has written since that time; nothing when there is none.
+ * What the agent has read since he wrote it may be changed.
  */
 export function guardUsersText(
   canvasId: string,
+  since?: number,
 ): ((before: readonly CanvasNode[], after: readonly CanvasNode[]) => boolean) | undefined {
-  const typing = lentCanvas(canvasId)?.typing();
-  if (!typing || typing.at < (reads.get(canvasId) ?? 0)) return undefined;
-  const seen = (nodes: readonly CanvasNode[]) => JSON.stringify(textAt(nodes, typing.field));
+  const readAt = reads.get(canvasId) ?? 0;
+  const unread = (lentCanvas(canvasId)?.typing(since) ?? []).filter(({ at }) => at >= readAt);
+  if (unread.length === 0) return undefined;
+  const seen = (nodes: readonly CanvasNode[]) => JSON.stringify(unread.map(({ field }) => textAt(nodes, field)));
   return (before, after) => seen(before) !== seen(after);
 }

@@ -31,8 +31,8 @@ export interface OpenCanvas {
   readonly held: HeldKeys;
   readonly gestures: FrameGestures;
   readonly aborts: GenerationAborts;
-  /** What the user is writing now. */
-  typing(): Typing | undefined;
+  /** What the user is writing now, and what he has written since that time. */
+  typing(since?: number): Typing[];
   /** The record that each frame has drawn last. */
   readonly faces: Map<string, CanvasNode>;
   dispose(): void;
