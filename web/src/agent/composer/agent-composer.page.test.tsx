@@ -19,6 +19,7 @@ const reference = (nodeId: string, label: string): ComposerReference => ({
 const OFFERED = [reference("a", "Text 1"), reference("b", "Text 2")];
 const COMMANDS = [{ name: "film", description: "Makes a film" }];
 const onSubmit = vi.fn();
+const onStop = vi.fn();
 beforeEach(() => vi.clearAllMocks());
 
 let prompt = "";
@@ -36,7 +37,7 @@ function Owner({ sending = false }: { sending?: boolean }) {
         onAddFiles={(files) => setAttachments(files.flatMap((file) => toPromptAttachment(file) ?? []))}
         onRemoveAttachment={() => setAttachments([])}
         onSubmit={onSubmit}
-        onStop={() => {}}
+        onStop={onStop}
         sending={sending}
         placeholder="Write"
         mentions={{
@@ -104,4 +105,17 @@ test("while a prompt is worked on nothing can be typed; afterwards the user goes
   await screen.rerender(<Owner />);
   await userEvent.keyboard(" four");
   expect(prompt).toBe("one three four");
+});
+
+test("a double click sends, and doesn't stop what it has sent", async () => {
+  const screen = await render(<Owner />);
+  onSubmit.mockImplementationOnce(() => screen.rerender(<Owner sending />));
+  await box.click();
+  await userEvent.keyboard("go");
+  await userEvent.dblClick(send);
+  const stop = page.getByRole("button", { name: "停止" });
+  await expect.element(stop).toBeVisible();
+  expect([onSubmit.mock.calls.length, onStop.mock.calls.length]).toEqual([1, 0]);
+  await stop.click();
+  expect(onStop).toHaveBeenCalledOnce();
 });

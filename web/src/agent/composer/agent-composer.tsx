@@ -134,7 +134,9 @@ export function AgentComposer({
             size="lg"
             variant="solid"
             label={t("agent.composer.stop")}
-            onClick={() => {
+            onClick={({ detail }) => {
+              // The second press of a double click was meant for the button that was here before.
+              if (detail === 2) return;
               text.current?.focus();
               onStop();
             }}
