@@ -116,7 +116,7 @@ export function ScriptCard({ ctx }: { ctx: NodeContext }) {
         <>
           <div className="flex items-baseline gap-1.5 text-(--node-muted) text-xs">
             <strong className="font-semibold text-(--node-text) text-xl leading-6">{shotCount}</strong>
-            {t(isWriting ? "canvas.scriptNode.unitShotsWritten" : "canvas.scriptNode.unitShots")}
+            {t(isWriting ? "canvas.scriptNode.unitShotsWritten" : "canvas.scriptNode.unitShots", { count: shotCount })}
             {!isWriting && !isFailed && (
               <>
                 <span className="mx-1 h-3 w-px self-center bg-(--node-stroke)" />

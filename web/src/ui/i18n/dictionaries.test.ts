@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { enUS } from "./en-US/index.ts";
+import { translateKey } from "./runtime.ts";
 import { zhCN } from "./zh-CN/index.ts";
 
 /** Every text by its dotted key; the entries of a list count as texts of their own. */
@@ -31,4 +32,14 @@ test("no text of the Chinese dictionary was left in English, nor the other way r
   );
   expect(untranslated).toEqual([]);
   expect([...english].filter(([key, text]) => key !== "locale.zhCN" && /\p{Script=Han}/u.test(text))).toEqual([]);
+});
+
+test("one thing has no ending, whether its number stands in the text or beside it", () => {
+  const say = (defaultValue: string, params: object) => translateKey("none", { defaultValue, ...params });
+  expect([1, 2].map((count) => say("shot[s] written", { count }))).toEqual(["shot written", "shots written"]);
+  const both = "{{count}} node[s] in {{other}} box[es]";
+  expect([say(both, { count: 1, other: 2 }), say(both, { count: 2, other: 1 })]).toEqual([
+    "1 node in 2 boxes",
+    "2 nodes in 1 box",
+  ]);
 });

@@ -48,9 +48,12 @@ export const hasTranslation = (key: string) => (lookup(current, key) ?? lookup(F
 export const isTextOf = (key: MessageKey, text: string) =>
   (Object.keys(dictionaries) as Language[]).some((language) => lookup(language, key) === text);
 
-/** English texts put the ending that one thing doesn't have in brackets, after its number: "{{count}} image[s]". */
+/**
+ * English texts put the ending that one thing doesn't have in brackets, after its number: "{{count}} image[s]". Where the
+ * number stands beside the text, it is the count.
+ */
 const forNumbers = (text: string, params: MessageParams): string =>
-  text.replace(/(\{\{(\w+)\}\}[^{[]*)\[(e?s)\]/g, (_, before: string, name: string, ending: string) =>
+  text.replace(/(\{\{(\w+)\}\}[^{[]*)?\[(e?s)\]/g, (_, before = "", name = "count", ending = "") =>
     Number(params[name]) === 1 ? before : before + ending,
   );
 
