@@ -367,6 +367,17 @@ test("a double click on the canvas makes a film node there, with the keyboard to
   expect([[...state().selectedNodeIds], state().dialogNodeId]).toEqual([[film?.id], film?.id]);
 });
 
+test("a double click on a button that goes with its node opens no menu on the canvas beneath", async () => {
+  await show([node("t", "text", 300)]);
+  canvas.board.set({ selectedNodeIds: new Set(["t"]) });
+  const button = page.getByRole("button", { name: "Remove node" });
+  await expect.element(button).toBeVisible();
+  const { x, y } = button.element().getBoundingClientRect();
+  const surface = page.elementLocator(document.querySelector(".canvas-surface") as HTMLElement);
+  await surface.dblClick({ position: { x: x + 9, y: y + 9 }, force: true });
+  expect([state().nodes, state().createMenuPosition]).toEqual([[], null]);
+});
+
 test("a press on a node's own controls selects the node and moves nothing", async () => {
   const size = { width: 1, height: 1 };
   registerNodeTypes([{ type: "test:own", title: "Own", defaultSize: size, Content: OwnControl }], "test");

@@ -31,6 +31,20 @@ const isTextForField = ({ target, dataTransfer }: DragEvent) =>
   target instanceof Element &&
   target.closest("input,textarea,[contenteditable]") !== null;
 
+const isBare = (surface: Element, target: EventTarget | null): boolean =>
+  target instanceof Element &&
+  surface.contains(target) &&
+  !target.closest(`${OWN_INPUT},[data-node-id],[data-connection-id]`);
+
+/** Tells whether a double click began on the bare canvas, too: a toolbar may have gone with its first press. */
+function listenToFirstClick(surface: Element, isOnCanvas: { current: boolean }): () => void {
+  const note = ({ detail, target }: globalThis.MouseEvent) => {
+    if (detail === 1) isOnCanvas.current = isBare(surface, target);
+  };
+  addEventListener("click", note, true);
+  return () => removeEventListener("click", note, true);
+}
+
 /** The unbounded surface. The camera moves it with one transform, without a render. */
 export function CanvasSurface({ Frame, onDropFiles, children }: CanvasSurfaceProps) {
   const canvas = useCanvas();
@@ -42,6 +56,7 @@ export function CanvasSurface({ Frame, onDropFiles, children }: CanvasSurfacePro
   const world = useRef<HTMLDivElement>(null);
   const lines = useRef<SVGSVGElement>(null);
   const far = useRef<HTMLDivElement>(null);
+  const beganOnCanvas = useRef(false);
 
   useLayoutEffect(() => {
     const [root, gridLayer, layer, svg, farLayer] = [surface, grid, world, lines, far].map((ref) => ref.current);
@@ -78,6 +93,7 @@ export function CanvasSurface({ Frame, onDropFiles, children }: CanvasSurfacePro
       listenToWheel(root as HTMLElement, camera),
       listenToHover(root as HTMLElement, canvas),
       listenToFrames(canvas),
+      listenToFirstClick(root, beganOnCanvas),
       held.listen(showTool),
       revealOpenedPanels(canvas),
       board.subscribe((state, before) => {
@@ -92,11 +108,7 @@ export function CanvasSurface({ Frame, onDropFiles, children }: CanvasSurfacePro
   }, [canvas, camera, board, frames, derived, held]);
 
   const onDoubleClick = ({ target, currentTarget, clientX, clientY }: MouseEvent) => {
-    const isCanvas =
-      target instanceof Element &&
-      currentTarget.contains(target) &&
-      !target.closest(`${OWN_INPUT},[data-node-id],[data-connection-id]`);
-    if (!isCanvas || board.getState().referenceTargetId) return;
+    if (!beganOnCanvas.current || !isBare(currentTarget, target) || board.getState().referenceTargetId) return;
     board.set({ contextMenu: null, createMenuPosition: camera.toWorld({ x: clientX, y: clientY }) });
   };
   const onDragOver = (event: DragEvent) => {
