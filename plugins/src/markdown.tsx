@@ -72,6 +72,8 @@ const CSS = `
 .cnv-md :is(p, ul, ol, pre, blockquote, table) { margin: 0.6em 0; }
 .cnv-md ul { padding-left: 1.4em; list-style: disc; }
 .cnv-md ol { padding-left: 1.4em; list-style: decimal; }
+.cnv-md li:has(> input, > p > input) { list-style: none; }
+.cnv-md li input { margin: 0 0.45em 0 -1.35em; vertical-align: -0.1em; }
 .cnv-md a { color: #6366f1; text-decoration: underline; text-underline-offset: 2px; }
 .cnv-md code { padding: 0.1em 0.35em; border-radius: 4px; background: rgb(127 127 127 / 0.16); font: 0.9em ui-monospace, monospace; }
 .cnv-md pre { padding: 10px 12px; overflow: auto; border-radius: 8px; background: rgb(127 127 127 / 0.12); }
