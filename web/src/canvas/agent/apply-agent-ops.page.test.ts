@@ -101,6 +101,15 @@ test("who writes in a node keeps it selected and in view; later its panel closes
   expect(canvas?.board.getState()).toMatchObject({ selectedNodeIds: new Set(["b"]), dialogNodeId: null });
 });
 
+test("a node stays while the user works in its editor, not while he looks at it", async () => {
+  const canvas = open();
+  const remove = { type: "delete_node", ids: ["a"] };
+  canvas?.board.set({ editor: { kind: "mask", nodeId: "a" } });
+  expect(await apply(remove)).toEqual([expect.stringContaining("未删除")]);
+  canvas?.board.set({ editor: { kind: "preview", nodeId: "a" } });
+  expect(await apply(remove)).toEqual(["applied"]);
+});
+
 test("a closed canvas takes what needs no user, and the selection once it opens", async () => {
   const closed = (type: string) => `目标白板未打开，无法执行 ${type}；请让用户打开该白板后重试`;
   const answers = await apply(

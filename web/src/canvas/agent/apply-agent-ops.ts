@@ -89,6 +89,14 @@ function holdsNode(canvasId: string): boolean {
   return draggingNode || resizingNode || Boolean(document.activeElement?.matches(TEXT_BOX));
 }
 
+const IN_EDITOR = "用户正在编辑器中编辑该节点，未删除；请稍后再试";
+
+/** The node in whose editor the user works: with it his strokes would be gone. */
+function editedNodeId(canvasId: string): string | undefined {
+  const editor = lentCanvas(canvasId)?.board.getState().editor;
+  return editor && !["info", "preview", "preview-3d"].includes(editor.kind) ? editor.nodeId : undefined;
+}
+
 /** Changes the canvas itself, all at once. */
 function layOut(host: CanvasHost, entries: readonly Entry[], askedAt?: number): void {
   if (holdsNode(host.canvasId)) {
@@ -101,7 +109,9 @@ function layOut(host: CanvasHost, entries: readonly Entry[], askedAt?: number): 
   host.edit((now) => {
     for (const entry of entries.filter(({ op }) => op?.type === "delete_node")) {
       const [receipt] = applyCanvasAgentOps(now, [entry.value]).receipts;
-      const refusal = deletionRefusal(host.canvasId, receipt?.nodeIds ?? []);
+      const nodeIds = receipt?.nodeIds ?? [];
+      const isEdited = nodeIds.some((id) => id === editedNodeId(host.canvasId));
+      const refusal = isEdited ? IN_EDITOR : deletionRefusal(host.canvasId, nodeIds);
       if (refusal) entry.outcome = skipped(refusal);
     }
     for (const entry of isOverwriting ? entries.filter((one) => !one.outcome && !isRefs(one)) : []) {
