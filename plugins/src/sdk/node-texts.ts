@@ -7,11 +7,14 @@ export function contentOf({ node }: NodeContext): string {
   return typeof content === "string" ? content : "";
 }
 
-/** The texts that flow into a node, one below the other. */
+/**
+ * The texts that flow into a node, one below the other. Pictures and films have an address of this page there, which
+ * says nothing to a reader and opens nowhere else.
+ */
 export const upstreamText = (ctx: NodeContext): string =>
   ctx
     .getUpstream()
-    .flatMap(({ metadata }) => metadata.content || [])
+    .flatMap(({ metadata: { content } }) => (content && !`${content}`.startsWith("blob:") ? content : []))
     .join("\n");
 
 /** A pointer at work inside a node neither drags it nor moves the canvas. */
