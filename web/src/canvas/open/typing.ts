@@ -23,6 +23,6 @@ export function followTyping(board: Board): (since?: number) => Typing[] {
   });
   return (since = Number.POSITIVE_INFINITY) => {
     const current = document.activeElement ? boxes.get(document.activeElement) : undefined;
-    return [...typed.values()].filter(({ field, at }) => field === current || at > since);
+    return [...typed.values()].filter(({ field, at }) => field === current || at >= since);
   };
 }
