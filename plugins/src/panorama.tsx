@@ -6,6 +6,8 @@ import type { NodeContext, PluginManifest } from "./sdk/types.ts";
 const PROMPT =
   "A seamless 360-degree equirectangular panorama, 2:1 aspect ratio, full spherical VR photo, horizontally wrapping seamlessly at the left and right edges, no visible seam, no distortion artifacts, even horizon, no text, no watermark. Scene: ";
 
+/** When a canvas opens, a picture may have its address of the last time; the one that works follows at once. */
+const PATIENCE = 600;
 const UNREADABLE = "全景图读取失败,请换 2:1 的 JPG/PNG 全景图";
 
 /** The node's own picture, else the first one that flows into it. */
@@ -52,7 +54,15 @@ function Viewer({ source }: { source: string }) {
   useEffect(() => {
     setState("loading");
     if (!parent.current) return undefined;
-    return showPanorama(parent.current, source, (isShown) => setState(isShown ? "shown" : "failed"));
+    let timer = 0;
+    const stop = showPanorama(parent.current, source, (isShown) => {
+      if (isShown) setState("shown");
+      else timer = Number(setTimeout(() => setState("failed"), PATIENCE));
+    });
+    return () => {
+      clearTimeout(timer);
+      stop();
+    };
   }, [source]);
   return (
     <div {...KEEPS_POINTER} style={{ position: "relative", height: "100%", background: "#000", touchAction: "none" }}>
