@@ -367,15 +367,20 @@ test("a double click on the canvas makes a film node there, with the keyboard to
   expect([[...state().selectedNodeIds], state().dialogNodeId]).toEqual([[film?.id], film?.id]);
 });
 
-test("a double click on a button that goes with its node opens no menu on the canvas beneath", async () => {
-  await show([node("t", "text", 300)]);
+test.each([
+  ["the canvas", []],
+  ["another node", [{ ...node("below", "text", 300), position: { x: 100, y: -60 } }]],
+])("a double click on a button that goes with its node opens nothing on %s beneath", async (_, below) => {
+  await show([...below, node("t", "text", 300)]);
   canvas.board.set({ selectedNodeIds: new Set(["t"]) });
   const button = page.getByRole("button", { name: "Remove node" });
-  await expect.element(button).toBeVisible();
+  // The bar has its place once it is measured.
+  await button.hover();
   const { x, y } = button.element().getBoundingClientRect();
   const surface = page.elementLocator(document.querySelector(".canvas-surface") as HTMLElement);
   await surface.dblClick({ position: { x: x + 9, y: y + 9 }, force: true });
-  expect([state().nodes, state().createMenuPosition]).toEqual([[], null]);
+  expect(state()).toMatchObject({ nodes: below, createMenuPosition: null });
+  expect(page.getByRole("textbox", { name: "below", exact: true }).query()).toBeNull();
 });
 
 test("a press on a node's own controls selects the node and moves nothing", async () => {

@@ -6,6 +6,7 @@ import { useThemeStore } from "../../ui/theme/theme-store.ts";
 import { useCanvas } from "../open/canvas-context.ts";
 import type { NodeFrameComponent } from "../open/contract.ts";
 import { openContextMenu } from "../open/gestures/context-menu.ts";
+import { listenToDoubleClicks } from "../open/gestures/double-click.ts";
 import { listenToFrames } from "../open/gestures/frame-focus.ts";
 import { listenToHover } from "../open/gestures/hover.ts";
 import { OWN_INPUT, pressSurface } from "../open/gestures/press.ts";
@@ -31,20 +32,6 @@ const isTextForField = ({ target, dataTransfer }: DragEvent) =>
   target instanceof Element &&
   target.closest("input,textarea,[contenteditable]") !== null;
 
-const isBare = (surface: Element, target: EventTarget | null): boolean =>
-  target instanceof Element &&
-  surface.contains(target) &&
-  !target.closest(`${OWN_INPUT},[data-node-id],[data-connection-id]`);
-
-/** Tells whether a double click began on the bare canvas, too: a toolbar may have gone with its first press. */
-function listenToFirstClick(surface: Element, isOnCanvas: { current: boolean }): () => void {
-  const note = ({ detail, target }: globalThis.MouseEvent) => {
-    if (detail === 1) isOnCanvas.current = isBare(surface, target);
-  };
-  addEventListener("click", note, true);
-  return () => removeEventListener("click", note, true);
-}
-
 /** The unbounded surface. The camera moves it with one transform, without a render. */
 export function CanvasSurface({ Frame, onDropFiles, children }: CanvasSurfaceProps) {
   const canvas = useCanvas();
@@ -56,7 +43,6 @@ export function CanvasSurface({ Frame, onDropFiles, children }: CanvasSurfacePro
   const world = useRef<HTMLDivElement>(null);
   const lines = useRef<SVGSVGElement>(null);
   const far = useRef<HTMLDivElement>(null);
-  const beganOnCanvas = useRef(false);
 
   useLayoutEffect(() => {
     const [root, gridLayer, layer, svg, farLayer] = [surface, grid, world, lines, far].map((ref) => ref.current);
@@ -93,7 +79,7 @@ export function CanvasSurface({ Frame, onDropFiles, children }: CanvasSurfacePro
       listenToWheel(root as HTMLElement, camera),
       listenToHover(root as HTMLElement, canvas),
       listenToFrames(canvas),
-      listenToFirstClick(root, beganOnCanvas),
+      listenToDoubleClicks(root),
       held.listen(showTool),
       revealOpenedPanels(canvas),
       board.subscribe((state, before) => {
@@ -108,7 +94,11 @@ export function CanvasSurface({ Frame, onDropFiles, children }: CanvasSurfacePro
   }, [canvas, camera, board, frames, derived, held]);
 
   const onDoubleClick = ({ target, currentTarget, clientX, clientY }: MouseEvent) => {
-    if (!beganOnCanvas.current || !isBare(currentTarget, target) || board.getState().referenceTargetId) return;
+    const isCanvas =
+      target instanceof Element &&
+      currentTarget.contains(target) &&
+      !target.closest(`${OWN_INPUT},[data-node-id],[data-connection-id]`);
+    if (!isCanvas || board.getState().referenceTargetId) return;
     board.set({ contextMenu: null, createMenuPosition: camera.toWorld({ x: clientX, y: clientY }) });
   };
   const onDragOver = (event: DragEvent) => {
