@@ -109,6 +109,8 @@ test("a frame of a film becomes a picture beside it, though from afar the film h
   expect(picture).toMatchObject({ type: "image", title: "Film last frame", position: { x: 396 } });
   expect(picture?.metadata).toMatchObject({ status: "success", mimeType: "image/png" });
   expect(state().connections).toMatchObject([{ fromNodeId: "Film", toNodeId: picture?.id }]);
+  await captureFrameNode(canvas, "Film", "first");
+  expect(state().nodes[2]?.position.x).toBe(396);
 });
 
 test("a picture taken out of an open stack stands beside its last column", () => {

@@ -96,10 +96,11 @@ export const centreBeside = ({ position, width, height }: CanvasNode, size: Pick
   y: position.y + height / 2,
 });
 
-/** Where these nodes would hide others, they go to the nearest place where they don't, and stay together. */
+/** Where one of these nodes would hide another, all go to the nearest place where none does. */
 function besideOthers(made: readonly CanvasNode[], others: readonly CanvasNode[]): readonly CanvasNode[] {
+  const shown = others.filter(({ type }) => type !== "group").map(rectOf);
   const area = boundingBoxOf(made.map(rectOf));
-  if (!area) return made;
+  if (!area || !made.some((node) => shown.some((other) => rectsOverlap(rectOf(node), other)))) return made;
   const { x, y } = uncoveringSpot(others, area, area);
   return made.map((node) => ({
     ...node,
