@@ -96,6 +96,9 @@ test("who writes in a node keeps it selected and in view; later its panel closes
   expect(await apply(select, look, { type: "add_node", id: "c" })).toEqual([isRefused, isRefused, "applied"]);
   expect(canvas?.board.getState()).toMatchObject(inHand);
   expect(canvas?.camera.get().x).not.toBe(9);
+  frame.className = "";
+  frame.role = "dialog";
+  expect(await apply(select)).toEqual([isRefused]);
   frame.remove();
   expect(await apply(select)).toEqual(["applied"]);
   expect(canvas?.board.getState()).toMatchObject({ selectedNodeIds: new Set(["b"]), dialogNodeId: null });

@@ -76,7 +76,8 @@ async function carryOut(host: CanvasHost, entries: readonly Entry[], askedAt?: n
 
 const IN_HAND = "用户正在操作节点，为避免打断，选区和视口未变更";
 
-const TEXT_BOX = ".canvas-node :is(input,textarea,[contenteditable]:not([contenteditable=false]))";
+/** Of a node, or of the larger editor of its prompt, which goes with its panel. */
+const TEXT_BOX = ":is(.canvas-node,[role=dialog]) :is(input,textarea,[contenteditable]:not([contenteditable=false]))";
 
 /**
  * Whoever writes in a node or drags it would lose sight of it, or go on with others in hand and delete them with the
