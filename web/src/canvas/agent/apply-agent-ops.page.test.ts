@@ -79,6 +79,10 @@ test("nodes that are added one after another are selected, as long as the user h
   canvas?.board.set({ selectedNodeIds: new Set(["a", "b"]) });
   await apply({ type: "add_node", id: "e" });
   expect(canvasHost(canvasId).getSelection()).toEqual(["a", "b"]);
+  // With a node selected as well, Delete would leave the line alone.
+  canvas?.board.set({ selectedNodeIds: new Set(), selectedConnectionId: "line" });
+  await apply({ type: "add_node", id: "f" });
+  expect(canvasHost(canvasId).getSelection()).toEqual([]);
 });
 
 test("who writes in a node keeps it selected and in view; later its panel closes when others are selected", async () => {

@@ -152,8 +152,9 @@ const ownSelections = new Map<string, string>();
 
 /** Whether a new node may be selected: what the user has selected, or works on, stays in hand. */
 function isSelectionFree({ canvasId, selectedNodeIds }: CanvasSnapshot): boolean {
-  const { dialogNodeId, draggingNode, resizingNode } = lentCanvas(canvasId)?.board.getState() ?? {};
-  if (dialogNodeId || draggingNode || resizingNode) return false;
+  const { dialogNodeId, selectedConnectionId, draggingNode, resizingNode } =
+    lentCanvas(canvasId)?.board.getState() ?? {};
+  if (dialogNodeId || selectedConnectionId || draggingNode || resizingNode) return false;
   return selectedNodeIds.length === 0 || ownSelections.get(canvasId) === selectedNodeIds.join();
 }
 
