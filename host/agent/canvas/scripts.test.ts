@@ -76,6 +76,10 @@ test("a new script comes with its brief, also when a reference has gone; an old 
   expect(reused).toContain("镜头数量：7");
   expect(await write({ nodeId: "p" })).toBe("节点 p 不是脚本节点，无法复用");
   expect(sent()).toEqual([]);
+  // One that the user has just added keeps nothing yet.
+  agent.tell({ nodes: [node("added", "script")] });
+  await write({ nodeId: "added" });
+  expect(sent()).toEqual([{ type: "script_set_instruction", nodeId: "added", instruction: "I" }]);
 });
 
 test("whoever reads a script reads who is in it, and each shot once", async () => {

@@ -315,6 +315,9 @@ function run(record: ScriptRecord, op: object) {
 }
 
 test("scripts: shots stay numbered, and landing shots end the writing", () => {
+  const added = canvas([node("s", "script")]);
+  const { next } = applyCanvasAgentOps(added, [{ type: "script_upsert_shot", nodeId: "s", shot: { shotId: "first" } }]);
+  expect(next.nodes[0]?.metadata.script).toMatchObject({ output: { shots: [{ shotId: "first", no: 1 }] } });
   expect(run(script(), { type: "script_delete_shot", shotId: "b" }).order).toBe("a1 c2");
   expect(run(script(), { type: "script_reorder_shots", shotIds: ["c", "a"] }).order).toBe("c1 a2 b3");
   const reordered = (shotIds: unknown) => run(script(), { type: "script_reorder_shots", shotIds });

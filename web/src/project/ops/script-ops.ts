@@ -1,7 +1,8 @@
-import { readScriptRecord, readScriptShot } from "../../lib/script/read-record.ts";
+import { readScriptShot } from "../../lib/script/read-record.ts";
 import { renumberShots, settleScriptOutputStatus } from "../../lib/script/record.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import type { ScriptRecord, ScriptShot } from "../../types/script.ts";
+import { scriptOf } from "../model/script-node.ts";
 import { type CanvasOp, isFields, isText, textsIn } from "./canvas-op.ts";
 import { applied, idText, invalid, missingNode, type OpHandler, type Outcome, skipped } from "./outcome.ts";
 
@@ -73,15 +74,14 @@ const CHANGES: Record<string, (script: ScriptRecord, op: CanvasOp) => ScriptReco
   script_bind_entity: bindEntity,
 };
 
-const isScriptNode = (node: CanvasNode | undefined): node is CanvasNode => isFields(node?.metadata.script);
-
 /** The nodes with the changed script; the same list when there is nothing to change. */
 export function applyScriptOp(nodes: CanvasNode[], op: CanvasOp): CanvasNode[] {
   const index = nodes.findIndex(({ id }) => id === op.nodeId);
   const node = nodes[index];
-  const changed = isScriptNode(node) && CHANGES[op.type]?.(readScriptRecord(node.metadata.script), op);
-  if (!changed || isText(changed)) return nodes;
-  return nodes.with(index, { ...node, metadata: { ...node.metadata, script: changed } } as CanvasNode);
+  const script = scriptOf(node);
+  const changed = script && CHANGES[op.type]?.(script, op);
+  if (!node || !changed || isText(changed)) return nodes;
+  return nodes.with(index, { ...node, metadata: { ...node.metadata, script: changed } });
 }
 
 function reorderProblem(script: ScriptRecord, op: CanvasOp): Outcome | undefined {
@@ -96,8 +96,8 @@ function reorderProblem(script: ScriptRecord, op: CanvasOp): Outcome | undefined
 export const changeScript: OpHandler = (canvas, op) => {
   const node = canvas.nodes.find(({ id }) => id === op.nodeId);
   if (!node) return missingNode(op.nodeId);
-  if (!isScriptNode(node)) return skipped(`不是脚本节点：${idText(op.nodeId)}`);
-  const script = readScriptRecord(node.metadata.script);
+  const script = scriptOf(node);
+  if (!script) return skipped(`不是脚本节点：${idText(op.nodeId)}`);
   const problem = op.type === "script_reorder_shots" ? reorderProblem(script, op) : undefined;
   if (problem) return problem;
   const changed = CHANGES[op.type]?.(script, op);
