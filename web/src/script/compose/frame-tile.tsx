@@ -124,9 +124,13 @@ export const FrameTile = memo(function FrameTile(props: FrameTileProps) {
             {t("canvas.scriptCompose.sbBadge")}
           </span>
         )}
-        <span className="absolute inset-x-1 bottom-1 flex gap-1 overflow-hidden">
+        {/* What has no room in the line goes whole. */}
+        <span className="absolute inset-x-1 bottom-1 flex h-4 flex-wrap gap-1 overflow-hidden">
           {taken.map((text) => (
-            <span key={String(text)} className="shrink-0 rounded bg-black/55 px-1 text-[10px] text-white leading-4">
+            <span
+              key={String(text)}
+              className="max-w-full truncate rounded bg-black/55 px-1 text-[10px] text-white leading-4"
+            >
               {text}
             </span>
           ))}
