@@ -367,6 +367,17 @@ test("a double click on the canvas makes a film node there, with the keyboard to
   expect([[...state().selectedNodeIds], state().dialogNodeId]).toEqual([[film?.id], film?.id]);
 });
 
+test("a double click opens a node that its first press draws anew, seen from afar", async () => {
+  await show([node("t", "text", 300)]);
+  canvas.board.set({ tool: "select" });
+  canvas.camera.set({ x: 300, y: 300, k: 0.08 });
+  canvas.camera.flush();
+  await expect.poll(() => document.querySelector(".canvas-tile > [data-node-id=t]")).not.toBeNull();
+  const surface = page.elementLocator(document.querySelector(".canvas-surface") as HTMLElement);
+  await surface.dblClick({ position: { x: 336, y: 320 }, force: true, delay: 150 });
+  await expect.element(page.getByRole("textbox", { name: "t", exact: true })).toHaveFocus();
+});
+
 test.each([
   ["the canvas", []],
   ["another node", [{ ...node("below", "text", 300), position: { x: 100, y: -60 } }]],

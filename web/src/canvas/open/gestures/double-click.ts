@@ -10,15 +10,18 @@ export function listenToDoubleClicks(surface: Element): () => void {
     if (!(target instanceof Element && surface.contains(target))) return undefined;
     return target.closest<HTMLElement>("[data-node-id]")?.dataset.nodeId ?? "";
   };
+  // Not by its click: a node that is drawn anew under the pointer gets none.
   let first: string | undefined;
-  const onClick = ({ detail, target }: MouseEvent) => {
-    if (detail === 1) first = placeOf(target);
+  let second: string | undefined;
+  const onPress = ({ target }: PointerEvent) => {
+    first = second;
+    second = placeOf(target);
   };
   const onDoubleClick = (event: MouseEvent) => {
     const place = placeOf(event.target);
     if (place !== undefined && place !== first) event.stopPropagation();
   };
-  addEventListener("click", onClick, options);
+  addEventListener("pointerdown", onPress, options);
   addEventListener("dblclick", onDoubleClick, options);
   return () => listening.abort();
 }
