@@ -22,11 +22,14 @@ export function boundingBoxOf(rects: readonly Rect[]): Rect | undefined {
   return { x, y, width: right - x, height: bottom - y };
 }
 
+/** Kept free at both sides of a node. */
+const SIDE = 16;
+
 /** What a node takes of the canvas: neither its own title nor that of the node below it is to be hidden. */
 export const roomAt = ({ x, y }: Point, { width, height }: Size): Rect => ({
-  x,
+  x: x - SIDE,
   y: y - TITLE_HEIGHT,
-  width,
+  width: width + 2 * SIDE,
   height: height + 2 * TITLE_HEIGHT,
 });
 

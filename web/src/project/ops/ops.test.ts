@@ -275,7 +275,7 @@ test("several new nodes stand beside the selection that the list began with, eac
       .map(({ position }) => position),
   ).toEqual([
     { x: 990, y: 2238 },
-    { x: 1100, y: 2238 },
+    { x: 1138, y: 2238 },
   ]);
   const items = [{ text: "1", width: 50 }, { text: "2" }, { text: "3" }];
   const row = applyCanvasAgentOps(canvas([]), [{ type: "add_text_nodes", items, direction: "row", gap: 10 }]).next
