@@ -106,9 +106,11 @@ export function findFreeNodePosition(
 export function uncoveringSpot(nodes: readonly CanvasNode[], spot: Point, size: Size): Point {
   // From within, a group looks like the bare canvas.
   const shown = nodes.filter(({ type }) => type !== "group");
+  // Once for all spots: on a full board of thousands there are as many to be tried.
+  const rects = shown.map(rectOf);
   const hidesNothing = (place: Point) => {
     const room = roomAt(place, size);
-    return !shown.some((node) => rectsOverlap(room, rectOf(node)));
+    return !rects.some((rect) => rectsOverlap(room, rect));
   };
   return hidesNothing(spot) ? spot : (spotsBeside(shown, size, spot).find(hidesNothing) ?? spot);
 }
