@@ -123,6 +123,15 @@ test("a panel that opens below the window comes into view, but never under the s
   await expect.element(page.getByRole("textbox", { name: "t", exact: true })).toHaveFocus();
   await new Promise((done) => setTimeout(done, 900));
   expect(canvas.camera.get().y).toBe(400);
+
+  // What lies over the canvas at first holds the panel up.
+  await userEvent.keyboard("{Escape}");
+  await frame("p").click();
+  canvas.board.set({ editor: { kind: "preview", nodeId: "p" } });
+  await new Promise((done) => setTimeout(done, 900));
+  expect(canvas.camera.get().y).toBe(400);
+  canvas.board.set({ editor: null });
+  await expect.poll(() => canvas.camera.get().y).toBeLessThan(300);
 });
 
 test("an open panel has the same size and place below its node at every zoom, and lies on top of all nodes", async () => {

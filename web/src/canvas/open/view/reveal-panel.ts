@@ -88,12 +88,20 @@ export function revealOpenedPanels(canvas: OpenCanvas): () => void {
     stopWaiting();
     if (!id || id === state.freshNodeId) return;
     const [view, place] = [camera.get(), board.node(id)?.position];
-    stopWaiting = afterDoubleClick(() => {
+    const bring = () => {
       const now = camera.get();
       const isStill = now === view || (now.x === broughtTo?.x && now.y === broughtTo.y && now.k === broughtTo.k);
-      const isAsLeft = isStill && board.node(id)?.position === place;
-      if (isAsLeft && !board.getState().editor && !isEditableTarget(document.activeElement)) revealPanel(canvas, id);
-    });
+      if (!isStill || board.node(id)?.position !== place) return;
+      if (board.getState().editor) {
+        // A double click on a picture selects it and shows it large: the panel comes once that is closed.
+        stopWaiting = board.subscribe(({ editor }) => {
+          if (editor) return;
+          stopWaiting();
+          stopWaiting = afterDoubleClick(bring);
+        });
+      } else if (!isEditableTarget(document.activeElement)) revealPanel(canvas, id);
+    };
+    stopWaiting = afterDoubleClick(bring);
   });
   return () => {
     stopWaiting();
