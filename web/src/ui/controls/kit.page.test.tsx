@@ -6,10 +6,12 @@ import "../../app/styles.css";
 import { AnchoredPopover } from "./anchored-popover.tsx";
 import { confirm, Questions } from "./confirm.tsx";
 import { Dialog, DialogContent, DialogTitle } from "./dialog.tsx";
+import { openByDoubleClick } from "./double-click.ts";
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from "./dropdown-menu.tsx";
 import { Input } from "./input.tsx";
 import { dismissNotice, Notices, notify } from "./notify.tsx";
 import { NumericChoiceGrid } from "./numeric-choice-grid.tsx";
+import { Popover, PopoverContent, PopoverTrigger } from "./popover.tsx";
 import { OptionSelect } from "./select.tsx";
 
 const SIZES = [
@@ -201,6 +203,35 @@ test("a menu's button has its ring back for the keyboard, and none for the mouse
   await userEvent.keyboard("{Enter}{Enter}");
   await expect.element(more).toHaveFocus();
   expect(more.element().matches(":focus-visible")).toBe(true);
+});
+
+test.each([true, false])("a double click opens menus and popovers, and the next click closes them", async (modal) => {
+  const stop = openByDoubleClick();
+  const screen = await render(
+    <>
+      <DropdownMenu modal={modal}>
+        <DropdownMenuTrigger>menu</DropdownMenuTrigger>
+        <DropdownMenuContent>
+          <DropdownMenuItem>in menu</DropdownMenuItem>
+        </DropdownMenuContent>
+      </DropdownMenu>
+      <Popover>
+        <PopoverTrigger>popover</PopoverTrigger>
+        <PopoverContent>in popover</PopoverContent>
+      </Popover>
+    </>,
+  );
+  for (const name of ["menu", "popover"]) {
+    const opener = screen.getByText(name, { exact: true });
+    const inside = screen.getByText(`in ${name}`);
+    await opener.dblClick();
+    await new Promise((done) => setTimeout(done, 600));
+    await expect.element(inside).toBeVisible();
+    const { x, y } = opener.element().getBoundingClientRect();
+    await userEvent.click(document.documentElement, { position: { x: x + 5, y: y + 5 }, force: true });
+    await expect.element(inside).not.toBeInTheDocument();
+  }
+  stop();
 });
 
 test("a menu that is opened again as soon as it has gone stays open", async () => {
