@@ -74,6 +74,7 @@ export function DropdownMenuItem({
   className,
   inset,
   variant = "default",
+  onClick,
   ...props
 }: ComponentProps<typeof Primitive.Item> & { inset?: boolean; variant?: "default" | "destructive" }) {
   return (
@@ -86,6 +87,11 @@ export function DropdownMenuItem({
         "data-[variant=destructive]:text-destructive data-[variant=destructive]:focus:bg-destructive/10 dark:data-[variant=destructive]:focus:bg-destructive/20",
         className,
       )}
+      onClick={(event) => {
+        // A menu that goes takes the second press of a double click, too: its command is carried out already.
+        if (event.currentTarget.closest("[role=menu]")?.matches("[data-state=closed]")) event.preventDefault();
+        else onClick?.(event);
+      }}
       {...props}
     />
   );

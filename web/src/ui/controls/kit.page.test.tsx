@@ -234,6 +234,21 @@ test.each([true, false])("a double click opens menus and popovers, and the next 
   stop();
 });
 
+test("a command that is double-clicked is carried out once", async () => {
+  const onSelect = vi.fn();
+  const screen = await render(
+    <DropdownMenu>
+      <DropdownMenuTrigger>more</DropdownMenuTrigger>
+      <DropdownMenuContent>
+        <DropdownMenuItem onSelect={onSelect}>copy</DropdownMenuItem>
+      </DropdownMenuContent>
+    </DropdownMenu>,
+  );
+  await screen.getByText("more").click();
+  await screen.getByText("copy").dblClick();
+  expect(onSelect).toHaveBeenCalledOnce();
+});
+
 test("a menu that is opened again as soon as it has gone stays open", async () => {
   const screen = await render(
     <DropdownMenu modal={false}>
