@@ -48,7 +48,12 @@ export function Questions() {
   return (
     <AlertDialog.Root key={question.id} open onOpenChange={(open) => !open && settle(question, false)}>
       <AlertDialog.Portal>
-        <AlertDialog.Overlay className={DIALOG_OVERLAY} style={{ zIndex: Z_LAYERS.dialog }} />
+        <AlertDialog.Overlay
+          className={DIALOG_OVERLAY}
+          style={{ zIndex: Z_LAYERS.dialog }}
+          // A press beside the question leaves its keys alone: Enter did nothing any more.
+          onMouseDown={(event) => event.preventDefault()}
+        />
         <AlertDialog.Content
           data-slot="confirm-dialog"
           data-canvas-no-zoom

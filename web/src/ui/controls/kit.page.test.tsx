@@ -180,7 +180,8 @@ test("a closed dialog gives the focus back, to the menu's button when it came ou
   await screen.getByText("rename").click();
   await screen.getByText("ask").click();
   await expect.element(screen.getByText("Sure?")).toBeVisible();
-  await userEvent.keyboard("{Escape}");
+  await userEvent.click(document.documentElement, { position: { x: 5, y: 5 }, force: true });
+  await userEvent.keyboard("{Enter}");
   await expect.element(screen.getByText("ask")).toHaveFocus();
   await userEvent.keyboard("{Escape}");
   await expect.element(screen.getByText("more")).toHaveFocus();
