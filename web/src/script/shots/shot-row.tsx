@@ -46,7 +46,7 @@ export const ShotRow = memo(function ShotRow(props: ShotRowProps) {
       role="option"
       aria-selected={isSelected}
       className={cn(
-        "flex cursor-default items-center gap-3 rounded-xl px-3 py-2 transition-colors [contain-intrinsic-size:auto_56px] [content-visibility:auto] hover:bg-row-selected",
+        "flex cursor-default select-none items-center gap-3 rounded-xl px-3 py-2 transition-colors [contain-intrinsic-size:auto_56px] [content-visibility:auto] hover:bg-row-selected",
         isSelected && "bg-row-selected-hover hover:bg-row-selected-hover",
       )}
       onClick={() => onSelect(shotId)}
