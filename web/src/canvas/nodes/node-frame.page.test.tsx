@@ -1,4 +1,4 @@
-import { afterEach, beforeAll, expect, test, vi } from "vitest";
+import { afterEach, beforeAll, expect, inject, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
 import { emptyPdf } from "../../../../tests/support/pdf.ts";
@@ -347,6 +347,20 @@ test("a film that was clicked can be deleted with the keyboard", async () => {
   expect(canvas.board.node("film")).toBeUndefined();
   stop();
   unregisterNodeTypes("test");
+});
+
+test("a press on a player's own button means its node, and leaves the canvas its keys", async () => {
+  const content = `${inject("standIns")}/media/film.mp4`;
+  await show([node("t", "text", 100), node("film", "video", 500, { content })]);
+  canvas.board.set({ selectedNodeIds: new Set(["t"]) });
+  const stop = listenToKeys(canvas);
+  const film = page.getByLabelText("film").element() as HTMLVideoElement;
+  await expect.poll(() => film.readyState).toBeGreaterThan(0);
+  await page.getByLabelText("film").click({ position: { x: 22, y: 155 } });
+  await expect.poll(() => film.currentTime).toBeGreaterThan(0);
+  await userEvent.keyboard("{Delete}");
+  expect(state().nodes.map(({ id }) => id)).toEqual(["t"]);
+  stop();
 });
 
 test("a box ends where the hand lets go, also over a page that a node shows", async () => {

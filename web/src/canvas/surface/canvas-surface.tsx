@@ -7,7 +7,7 @@ import { useCanvas } from "../open/canvas-context.ts";
 import type { NodeFrameComponent } from "../open/contract.ts";
 import { openContextMenu } from "../open/gestures/context-menu.ts";
 import { listenToDoubleClicks } from "../open/gestures/double-click.ts";
-import { listenToFrames } from "../open/gestures/frame-focus.ts";
+import { listenToFrames, listenToPlayers } from "../open/gestures/frame-focus.ts";
 import { listenToHover } from "../open/gestures/hover.ts";
 import { OWN_INPUT, pressSurface } from "../open/gestures/press.ts";
 import { listenToWheel } from "../open/gestures/wheel.ts";
@@ -79,6 +79,7 @@ export function CanvasSurface({ Frame, onDropFiles, children }: CanvasSurfacePro
       listenToWheel(root as HTMLElement, camera),
       listenToHover(root as HTMLElement, canvas),
       listenToFrames(canvas),
+      listenToPlayers(canvas),
       listenToDoubleClicks(root),
       held.listen(showTool),
       revealOpenedPanels(canvas),

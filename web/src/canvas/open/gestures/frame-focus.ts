@@ -34,3 +34,27 @@ export function listenToFrames(canvas: OpenCanvas): () => void {
   signal.addEventListener("abort", stop);
   return () => listening.abort();
 }
+
+/**
+ * A player keeps to itself the presses on its buttons, and all keys once one of them has the focus. So the player takes
+ * the focus in their place: its own keys go on working, and the canvas hears the others.
+ */
+export function listenToPlayers(canvas: OpenCanvas): () => void {
+  const listening = new AbortController();
+  let isPassedOn = false;
+  addEventListener(
+    "focusin",
+    ({ target: player }) => {
+      if (isPassedOn || !(player instanceof HTMLMediaElement) || player.matches(":focus-visible")) return;
+      const nodeId = player.closest<HTMLElement>("[data-node-id]")?.dataset.nodeId;
+      if (!nodeId) return;
+      workInNode(canvas, nodeId);
+      isPassedOn = true;
+      player.blur();
+      player.focus({ preventScroll: true });
+      isPassedOn = false;
+    },
+    { signal: listening.signal },
+  );
+  return () => listening.abort();
+}
