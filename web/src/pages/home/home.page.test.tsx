@@ -89,12 +89,6 @@ test("what can't be opened leaves the draft, and no prompt behind", async () => 
   expect(draft()).toMatchObject({ prompt: "A film", target: null });
 });
 
-test("a double click on a scene shows its suggestions", async () => {
-  await open();
-  await button("Posters").dblClick();
-  await expect.element(button("Posters")).toHaveAttribute("aria-pressed", "true");
-});
-
 test("a suggestion takes the place of what was written, and undo brings that back", async () => {
   await open();
   await userEvent.keyboard("a fox");

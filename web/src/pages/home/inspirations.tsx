@@ -17,7 +17,7 @@ export function Inspirations({ onChoose }: { onChoose: (prompt: string) => void 
             key={id}
             type="button"
             aria-pressed={id === chosenId}
-            onClick={({ detail }) => detail < 2 && setChosenId(id === chosenId ? null : id)}
+            onClick={() => setChosenId(id === chosenId ? null : id)}
             className={cn(
               "flex h-8 items-center gap-1.5 rounded-full border border-border px-2.5 text-[13px] text-muted-foreground transition-colors hover:border-border-strong hover:text-foreground aria-pressed:border-transparent aria-pressed:bg-item-active aria-pressed:text-foreground",
               FOCUS_RING,

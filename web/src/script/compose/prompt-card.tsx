@@ -141,7 +141,8 @@ function PromptEditor({ shot, onStep }: PromptEditorProps) {
         <Button
           variant={composed ? "outline" : "default"}
           disabled={!composed && !finalPrompt?.trim()}
-          onClick={() => updateShot(shotId, { composed: !composed })}
+          // The second press of a double click would take it back.
+          onClick={({ detail }) => detail < 2 && updateShot(shotId, { composed: !composed })}
         >
           {t(composed ? "canvas.scriptCompose.unconfirm" : "canvas.scriptCompose.confirm")}
         </Button>

@@ -1,22 +1,29 @@
 /** Browsers take two presses for a double click when no more than this lies between them. */
 const DOUBLE_CLICK_MS = 500;
 
-/** A double click on a button opens what one click opens: its second press would close that before it was seen. */
-export function openByDoubleClick(): () => void {
+const stateOf = ({ ariaExpanded, ariaPressed }: Element): string => `${ariaExpanded} ${ariaPressed}`;
+
+/**
+ * A double click on a button that opens something, or switches it on or off, does what one click does: the second press
+ * would take that back before it was seen.
+ */
+export function switchOnceByDoubleClick(): () => void {
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
-  let opener: Element | null = null;
+  let button: Element | null = null;
+  let stateBefore = "";
   let pressedAt = 0;
   let isSecond = false;
   const onPress = (event: PointerEvent) => {
     const { target, timeStamp, clientX: x, clientY: y } = event;
-    const { left, top, right, bottom } = opener?.getBoundingClientRect() ?? new DOMRect();
+    const { left, top, right, bottom } = button?.getBoundingClientRect() ?? new DOMRect();
     // By its place: beneath an open menu nothing is a target.
     const isThere = x >= left && x <= right && y >= top && y <= bottom;
-    isSecond = timeStamp - pressedAt < DOUBLE_CLICK_MS && opener?.ariaExpanded === "true" && isThere;
+    isSecond = timeStamp - pressedAt < DOUBLE_CLICK_MS && isThere && !!button && stateOf(button) !== stateBefore;
     pressedAt = timeStamp;
     if (!isSecond) {
-      opener = target instanceof Element ? target.closest("button[aria-expanded=false]") : null;
+      button = target instanceof Element ? target.closest("button:is([aria-expanded],[aria-pressed])") : null;
+      stateBefore = button ? stateOf(button) : "";
       return;
     }
     event.stopPropagation();

@@ -6,7 +6,7 @@ import "../../app/styles.css";
 import { AnchoredPopover } from "./anchored-popover.tsx";
 import { confirm, Questions } from "./confirm.tsx";
 import { Dialog, DialogContent, DialogTitle } from "./dialog.tsx";
-import { openByDoubleClick } from "./double-click.ts";
+import { switchOnceByDoubleClick } from "./double-click.ts";
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from "./dropdown-menu.tsx";
 import { Input } from "./input.tsx";
 import { dismissNotice, Notices, notify } from "./notify.tsx";
@@ -206,34 +206,53 @@ test("a menu's button has its ring back for the keyboard, and none for the mouse
   expect(more.element().matches(":focus-visible")).toBe(true);
 });
 
-test.each([true, false])("a double click opens menus and popovers, and the next click closes them", async (modal) => {
-  const stop = openByDoubleClick();
-  const screen = await render(
-    <>
-      <DropdownMenu modal={modal}>
-        <DropdownMenuTrigger>menu</DropdownMenuTrigger>
-        <DropdownMenuContent>
-          <DropdownMenuItem>in menu</DropdownMenuItem>
-        </DropdownMenuContent>
-      </DropdownMenu>
-      <Popover>
-        <PopoverTrigger>popover</PopoverTrigger>
-        <PopoverContent>in popover</PopoverContent>
-      </Popover>
-    </>,
+function Toggle() {
+  const [on, setOn] = useState(false);
+  return (
+    <button type="button" aria-pressed={on} onClick={() => setOn(!on)}>
+      toggle
+    </button>
   );
-  for (const name of ["menu", "popover"]) {
-    const opener = screen.getByText(name, { exact: true });
-    const inside = screen.getByText(`in ${name}`);
-    await opener.dblClick();
-    await new Promise((done) => setTimeout(done, 600));
-    await expect.element(inside).toBeVisible();
-    const { x, y } = opener.element().getBoundingClientRect();
-    await userEvent.click(document.documentElement, { position: { x: x + 5, y: y + 5 }, force: true });
-    await expect.element(inside).not.toBeInTheDocument();
-  }
-  stop();
-});
+}
+
+test.each([true, false])(
+  "a double click opens menus and switches once, and the next click takes it back",
+  async (modal) => {
+    const stop = switchOnceByDoubleClick();
+    const screen = await render(
+      <>
+        <DropdownMenu modal={modal}>
+          <DropdownMenuTrigger>menu</DropdownMenuTrigger>
+          <DropdownMenuContent>
+            <DropdownMenuItem>in menu</DropdownMenuItem>
+          </DropdownMenuContent>
+        </DropdownMenu>
+        <Popover>
+          <PopoverTrigger>popover</PopoverTrigger>
+          <PopoverContent>in popover</PopoverContent>
+        </Popover>
+        <Toggle />
+      </>,
+    );
+    for (const name of ["menu", "popover"]) {
+      const opener = screen.getByText(name, { exact: true });
+      const inside = screen.getByText(`in ${name}`);
+      await opener.dblClick();
+      await new Promise((done) => setTimeout(done, 600));
+      await expect.element(inside).toBeVisible();
+      const { x, y } = opener.element().getBoundingClientRect();
+      await userEvent.click(document.documentElement, { position: { x: x + 5, y: y + 5 }, force: true });
+      await expect.element(inside).not.toBeInTheDocument();
+    }
+    const toggle = screen.getByText("toggle");
+    for (const state of ["true", "false"]) {
+      await toggle.dblClick();
+      await expect.element(toggle).toHaveAttribute("aria-pressed", state);
+      await new Promise((done) => setTimeout(done, 600));
+    }
+    stop();
+  },
+);
 
 test("a command that is double-clicked is carried out once", async () => {
   const onSelect = vi.fn();
