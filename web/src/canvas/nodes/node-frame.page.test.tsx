@@ -390,8 +390,11 @@ test("a double click on the canvas makes a film node there, with the keyboard to
   expect([[...state().selectedNodeIds], state().dialogNodeId]).toEqual([[film?.id], film?.id]);
 });
 
-test("a double click opens a node that its first press draws anew, seen from afar", async () => {
-  await show([node("t", "text", 300)]);
+test("a double click opens a node that its first press draws anew, seen from afar, and presses nothing in it", async () => {
+  const onClick = vi.fn();
+  const Content = () => <button type="button" aria-label="unseen" className="size-full" onClick={onClick} />;
+  registerNodeTypes([{ type: "test:own", title: "Own", defaultSize: { width: 1, height: 1 }, Content }], "test");
+  await show([node("t", "text", 300), node("own", "test:own", 800)]);
   canvas.board.set({ tool: "select" });
   canvas.camera.set({ x: 300, y: 300, k: 0.08 });
   canvas.camera.flush();
@@ -399,6 +402,10 @@ test("a double click opens a node that its first press draws anew, seen from afa
   const surface = page.elementLocator(document.querySelector(".canvas-surface") as HTMLElement);
   await surface.dblClick({ position: { x: 336, y: 320 }, force: true, delay: 150 });
   await expect.element(page.getByRole("textbox", { name: "t", exact: true })).toHaveFocus();
+  await surface.dblClick({ position: { x: 376, y: 320 }, force: true, delay: 150 });
+  await expect.element(page.getByRole("button", { name: "unseen" })).toBeInTheDocument();
+  expect(onClick).not.toHaveBeenCalled();
+  unregisterNodeTypes("test");
 });
 
 test.each([

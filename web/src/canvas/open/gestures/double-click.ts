@@ -1,3 +1,5 @@
+import { afterDoubleClick } from "../view/reveal-panel.ts";
+
 /**
  * Lets only those double clicks through whose first press was on the same node, or on the bare canvas too. A button may
  * have gone with it, like that which deletes a node, and uncovered another one.
@@ -13,9 +15,15 @@ export function listenToDoubleClicks(surface: Element): () => void {
   // Not by its click: a node that is drawn anew under the pointer gets none.
   let first: string | undefined;
   let second: string | undefined;
+  let stopWaiting = () => {};
   const onPress = ({ target }: PointerEvent) => {
     first = second;
     second = placeOf(target);
+    if (!(target instanceof Element && target.matches(".canvas-tile > *"))) return;
+    // The whole node takes the place of its simple face, with buttons that nobody has seen yet.
+    stopWaiting();
+    surface.toggleAttribute("data-unseen", true);
+    stopWaiting = afterDoubleClick(() => surface.toggleAttribute("data-unseen", false));
   };
   const onDoubleClick = (event: MouseEvent) => {
     const place = placeOf(event.target);
@@ -23,5 +31,8 @@ export function listenToDoubleClicks(surface: Element): () => void {
   };
   addEventListener("pointerdown", onPress, options);
   addEventListener("dblclick", onDoubleClick, options);
-  return () => listening.abort();
+  return () => {
+    stopWaiting();
+    listening.abort();
+  };
 }
