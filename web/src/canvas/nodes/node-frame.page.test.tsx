@@ -51,6 +51,8 @@ async function show(nodes: CanvasNode[], connections: Connection[] = []) {
   await expect.poll(() => document.querySelectorAll("[data-node-id]").length).toBe(nodes.length);
 }
 const OwnPage = () => <iframe title="page" srcDoc="<p>" className="size-full" />;
+const onOwnClick = vi.fn();
+const OwnButton = () => <button type="button" aria-label="own" className="size-full" onClick={onOwnClick} />;
 const OwnControl = () => <input data-canvas-no-zoom aria-label="own" />;
 // biome-ignore lint/a11y/useMediaCaption: it plays nothing.
 const Player = () => <video controls data-canvas-media aria-label="player" className="node-face" />;
@@ -391,9 +393,8 @@ test("a double click on the canvas makes a film node there, with the keyboard to
 });
 
 test("a double click opens a node that its first press draws anew, seen from afar, and presses nothing in it", async () => {
-  const onClick = vi.fn();
-  const Content = () => <button type="button" aria-label="unseen" className="size-full" onClick={onClick} />;
-  registerNodeTypes([{ type: "test:own", title: "Own", defaultSize: { width: 1, height: 1 }, Content }], "test");
+  const size = { width: 1, height: 1 };
+  registerNodeTypes([{ type: "test:own", title: "Own", defaultSize: size, Content: OwnButton }], "test");
   await show([node("t", "text", 300), node("own", "test:own", 800)]);
   canvas.board.set({ tool: "select" });
   canvas.camera.set({ x: 300, y: 300, k: 0.08 });
@@ -403,8 +404,8 @@ test("a double click opens a node that its first press draws anew, seen from afa
   await surface.dblClick({ position: { x: 336, y: 320 }, force: true, delay: 150 });
   await expect.element(page.getByRole("textbox", { name: "t", exact: true })).toHaveFocus();
   await surface.dblClick({ position: { x: 376, y: 320 }, force: true, delay: 150 });
-  await expect.element(page.getByRole("button", { name: "unseen" })).toBeInTheDocument();
-  expect(onClick).not.toHaveBeenCalled();
+  await expect.element(page.getByRole("button", { name: "own" })).toBeInTheDocument();
+  expect(onOwnClick).not.toHaveBeenCalled();
   unregisterNodeTypes("test");
 });
 
