@@ -21,7 +21,7 @@ const tellFailure = (error: Error) => notify("error", error.message);
 /** Between the agent in the host and the canvases of this page. */
 export function createCanvasBridge(agent: AgentBridge) {
   const teller = createTeller(agent);
-  /** When the last prompt came from each canvas. */
+  /** When the last prompt came from each canvas; none for one that came before this page. */
   const askedAt = new Map<string, number>();
   let isFollowing = false;
   let listing: Promise<unknown> | undefined;
@@ -62,7 +62,7 @@ export function createCanvasBridge(agent: AgentBridge) {
         reason: "无法定位会话画布",
       }));
     }
-    const receipts = await applyAgentOps(canvasId, ops, askedAt.get(canvasId));
+    const receipts = await applyAgentOps(canvasId, ops, askedAt.get(canvasId) ?? 0);
     // The agent's next call looks at the canvas as it is now.
     await tell([canvasId]);
     return receipts;

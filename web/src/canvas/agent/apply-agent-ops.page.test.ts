@@ -33,8 +33,9 @@ const ids = () =>
   canvasHost(canvasId)
     .getNodes()
     .map(({ id }) => id);
-const apply = async (...ops: unknown[]) =>
-  (await applyAgentOps(canvasId, ops)).map(({ status, reason }) => (status === "applied" ? status : reason));
+const answersTo = async (ops: unknown[], askedAt?: number) =>
+  (await applyAgentOps(canvasId, ops, askedAt)).map(({ status, reason }) => (status === "applied" ? status : reason));
+const apply = (...ops: unknown[]) => answersTo(ops, 0);
 
 beforeEach(async () => {
   await vi.waitFor(() => expect(useProjectStore.getState().hydrationStatus).toBe("success"));
@@ -103,6 +104,7 @@ test("who writes in a node keeps it selected and in view; later its panel closes
   frame.className = "";
   frame.role = "dialog";
   expect(await apply(select)).toEqual([isRefused]);
+  expect(await answersTo([{ type: "select_nodes", ids: ["a"] }]), "a plug-in in which he writes").toEqual(["applied"]);
   frame.remove();
   expect(await apply(select)).toEqual(["applied"]);
   expect(canvas?.board.getState()).toMatchObject({ selectedNodeIds: new Set(["b"]), dialogNodeId: null });

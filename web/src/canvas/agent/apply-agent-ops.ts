@@ -30,8 +30,8 @@ const inTurn = createTurns();
 /**
  * Carries out what an agent or a plug-in wants of a canvas, open or not, and answers each entry of the list with a
  * receipt, in the order of the list. Lists of one canvas wait for each other. What a list lays out is one step of undo;
- * a generation is answered once it has begun. Whoever was asked at some time writes over nothing that the user has
- * written since.
+ * a generation is answered once it has begun. An agent, which was asked at some time, writes over nothing that the user
+ * has written since, and takes nothing out of his hand; a plug-in acts for the user who works in it.
  */
 export const applyAgentOps = (canvasId: string, ops: unknown, askedAt?: number): Promise<CanvasOpReceipt[]> =>
   inTurn(canvasId, async () => {
@@ -100,7 +100,7 @@ function editedNodeId(canvasId: string): string | undefined {
 
 /** Changes the canvas itself, all at once. */
 function layOut(host: CanvasHost, entries: readonly Entry[], askedAt?: number): void {
-  if (holdsNode(host.canvasId)) {
+  if (askedAt !== undefined && holdsNode(host.canvasId)) {
     const isTurning = ({ op }: Entry) => op?.type === "select_nodes" || op?.type === "set_viewport";
     for (const entry of entries.filter(isTurning)) entry.outcome = skipped(IN_HAND);
   }
