@@ -7,7 +7,7 @@ import { useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
 import { startPlugins } from "../../plugins/start.ts";
 import { onDatabaseAside } from "../../project/store/host-copy.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
-import { switchOnceByDoubleClick } from "../../ui/controls/double-click.ts";
+import { takeDoubleClicksForOne } from "../../ui/controls/double-click.ts";
 import { showCutOffTexts } from "./cut-off-texts.ts";
 import { directImport } from "./direct-import.tsx";
 import { showHiddenFiles } from "./hidden-files.ts";
@@ -38,7 +38,7 @@ export function useRootEffects() {
   useEffect(() => onDatabaseAside(readAiSourcesAgain), []);
   useEffect(() => keepRoomForCanvas(), []);
   useEffect(() => refuseStrayDrops(), []);
-  useEffect(() => switchOnceByDoubleClick(), []);
+  useEffect(() => takeDoubleClicksForOne(), []);
   useEffect(() => showCutOffTexts(), []);
   useEffect(() => showHiddenFiles(), []);
   useEffect(() => followEntityRefs(), []);

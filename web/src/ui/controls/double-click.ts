@@ -2,38 +2,46 @@
 const DOUBLE_CLICK_MS = 500;
 
 const stateOf = ({ ariaExpanded, ariaPressed }: Element): string => `${ariaExpanded} ${ariaPressed}`;
+function isOver(element: Element, { clientX: x, clientY: y }: MouseEvent): boolean {
+  const { left, top, right, bottom } = element.getBoundingClientRect();
+  return x >= left && x <= right && y >= top && y <= bottom;
+}
 
 /**
- * A double click on a button that opens something, or switches it on or off, does what one click does: the second press
- * would take that back before it was seen.
+ * A double click on a button does what one click does. The second press takes nothing back that the first one has
+ * opened or switched, before it was seen; nor does it mark words, or take the focus, where the button has gone.
  */
-export function switchOnceByDoubleClick(): () => void {
+export function takeDoubleClicksForOne(): () => void {
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
   let button: Element | null = null;
   let stateBefore = "";
   let pressedAt = 0;
-  let isSecond = false;
+  let press: "first" | "again" | "elsewhere" = "first";
   const onPress = (event: PointerEvent) => {
-    const { target, timeStamp, clientX: x, clientY: y } = event;
-    const { left, top, right, bottom } = button?.getBoundingClientRect() ?? new DOMRect();
-    // By its place: beneath an open menu nothing is a target.
-    const isThere = x >= left && x <= right && y >= top && y <= bottom;
-    isSecond = timeStamp - pressedAt < DOUBLE_CLICK_MS && isThere && !!button && stateOf(button) !== stateBefore;
+    const { target, timeStamp } = event;
+    const isQuick = timeStamp - pressedAt < DOUBLE_CLICK_MS;
     pressedAt = timeStamp;
-    if (!isSecond) {
-      button = target instanceof Element ? target.closest("button:is([aria-expanded],[aria-pressed])") : null;
-      stateBefore = button ? stateOf(button) : "";
+    // By its place: beneath an open menu nothing is a target.
+    if (isQuick && button && stateOf(button) !== stateBefore && isOver(button, event)) {
+      press = "again";
+      event.stopPropagation();
+      // The focus stays where it has gone, or a menu would close.
+      event.preventDefault();
       return;
     }
-    event.stopPropagation();
-    // The focus stays where it has gone, or a menu would close.
-    event.preventDefault();
+    press = isQuick && button && !event.composedPath().includes(button) ? "elsewhere" : "first";
+    button = target instanceof Element ? target.closest("button,[role=menuitem]") : null;
+    stateBefore = button ? stateOf(button) : "";
+  };
+  const onMouseDown = (event: MouseEvent) => {
+    if (press === "elsewhere" && event.detail > 1) event.preventDefault();
   };
   const onClick = (event: MouseEvent) => {
-    if (isSecond && event.detail > 0) event.stopPropagation();
+    if (press === "again" && event.detail > 0) event.stopPropagation();
   };
   addEventListener("pointerdown", onPress, options);
+  addEventListener("mousedown", onMouseDown, options);
   addEventListener("click", onClick, options);
   return () => listening.abort();
 }

@@ -6,7 +6,7 @@ import "../../app/styles.css";
 import { AnchoredPopover } from "./anchored-popover.tsx";
 import { confirm, Questions } from "./confirm.tsx";
 import { Dialog, DialogContent, DialogTitle } from "./dialog.tsx";
-import { switchOnceByDoubleClick } from "./double-click.ts";
+import { takeDoubleClicksForOne } from "./double-click.ts";
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from "./dropdown-menu.tsx";
 import { Input } from "./input.tsx";
 import { dismissNotice, Notices, notify } from "./notify.tsx";
@@ -218,7 +218,7 @@ function Toggle() {
 test.each([true, false])(
   "a double click opens menus and switches once, and the next click takes it back",
   async (modal) => {
-    const stop = switchOnceByDoubleClick();
+    const stop = takeDoubleClicksForOne();
     const screen = await render(
       <>
         <DropdownMenu modal={modal}>
@@ -253,6 +253,28 @@ test.each([true, false])(
     stop();
   },
 );
+
+function Leaving() {
+  const [isThere, setThere] = useState(true);
+  return isThere ? (
+    <button type="button" onClick={() => setThere(false)}>
+      close
+    </button>
+  ) : (
+    <p>words</p>
+  );
+}
+
+test("a double click on a button that goes marks no words beneath it", async () => {
+  const stop = takeDoubleClicksForOne();
+  const screen = await render(<Leaving />);
+  await screen.getByText("close").dblClick();
+  await expect.element(screen.getByText("words")).toBeVisible();
+  expect(getSelection()?.toString()).toBe("");
+  await screen.getByText("words").dblClick();
+  expect(getSelection()?.toString()).toBe("words");
+  stop();
+});
 
 test("a command that is double-clicked is carried out once", async () => {
   const onSelect = vi.fn();
