@@ -1,7 +1,8 @@
 /** Browsers take two presses for a double click when no more than this lies between them. */
 const DOUBLE_CLICK_MS = 500;
 
-const stateOf = ({ ariaExpanded, ariaPressed }: Element): string => `${ariaExpanded} ${ariaPressed}`;
+const stateOf = ({ ariaExpanded, ariaPressed, ariaChecked }: Element): string =>
+  `${ariaExpanded} ${ariaPressed} ${ariaChecked}`;
 function isOver(element: Element, { clientX: x, clientY: y }: MouseEvent): boolean {
   const { left, top, right, bottom } = element.getBoundingClientRect();
   return x >= left && x <= right && y >= top && y <= bottom;
