@@ -52,7 +52,9 @@ async function show(nodes: CanvasNode[], connections: Connection[] = []) {
 }
 const OwnPage = () => <iframe title="page" srcDoc="<p>" className="size-full" />;
 const onOwnClick = vi.fn();
-const OwnButton = () => <button type="button" aria-label="own" className="size-full" onClick={onOwnClick} />;
+const OwnButton = () => (
+  <button type="button" aria-label="own" className="pointer-events-auto size-full" onClick={onOwnClick} />
+);
 const OwnControl = () => <input data-canvas-no-zoom aria-label="own" />;
 // biome-ignore lint/a11y/useMediaCaption: it plays nothing.
 const Player = () => <video controls data-canvas-media aria-label="player" className="node-face" />;
