@@ -5,6 +5,7 @@ import { emptyPdf } from "../../../../tests/support/pdf.ts";
 import { registerBuiltinNodeTypes } from "../../project/model/builtin-node-types.ts";
 import type { NodeContext } from "../../project/model/node-context.ts";
 import { registerNodeTypes, unregisterNodeTypes } from "../../project/model/node-registry.ts";
+import { resizeAboutCentre } from "../../project/model/node-size.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import type { CanvasNode, Connection, NodeMetadata } from "../../types/canvas.ts";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
@@ -135,6 +136,10 @@ test("a panel that opens below the window comes into view, but never under the s
   await new Promise((done) => setTimeout(done, 900));
   expect(canvas.camera.get().y).toBe(400);
   canvas.board.set({ editor: null });
+  // Its picture arrives just then.
+  canvas.board.settle(({ nodes }) => ({
+    nodes: nodes.map((one) => resizeAboutCentre(one, { width: 200, height: 200 })),
+  }));
   await expect.poll(() => canvas.camera.get().y).toBeLessThan(300);
 });
 

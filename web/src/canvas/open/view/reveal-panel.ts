@@ -87,11 +87,16 @@ export function revealOpenedPanels(canvas: OpenCanvas): () => void {
     if (id === dialogNodeId) return;
     stopWaiting();
     if (!id || id === state.freshNodeId) return;
-    const [view, place] = [camera.get(), board.node(id)?.position];
+    // Its middle: a result that arrives gives its node another size around that.
+    const placeNow = () => {
+      const node = board.node(id);
+      return node && `${Math.round(node.position.x + node.width / 2)} ${Math.round(node.position.y + node.height / 2)}`;
+    };
+    const [view, place] = [camera.get(), placeNow()];
     const bring = () => {
       const now = camera.get();
       const isStill = now === view || (now.x === broughtTo?.x && now.y === broughtTo.y && now.k === broughtTo.k);
-      if (!isStill || board.node(id)?.position !== place) return;
+      if (!isStill || placeNow() !== place) return;
       if (board.getState().editor) {
         // A double click on a picture selects it and shows it large: the panel comes once that is closed.
         stopWaiting = board.subscribe(({ editor }) => {
