@@ -365,8 +365,12 @@ test("a press on a player's own button means its node, and leaves the canvas its
   const stop = listenToKeys(canvas);
   const film = page.getByLabelText("film").element() as HTMLVideoElement;
   await expect.poll(() => film.readyState).toBeGreaterThan(0);
-  await page.getByLabelText("film").click({ position: { x: 22, y: 155 } });
-  await expect.poll(() => film.currentTime).toBeGreaterThan(0);
+  const play = () => page.elementLocator(film).click({ position: { x: 22, y: 155 } });
+  await play();
+  await expect.poll(() => film.paused).toBe(false);
+  expect([...state().selectedNodeIds]).toEqual(["film"]);
+  await play();
+  await expect.poll(() => film.paused).toBe(true);
   await userEvent.keyboard("{Delete}");
   expect(state().nodes.map(({ id }) => id)).toEqual(["t"]);
   stop();

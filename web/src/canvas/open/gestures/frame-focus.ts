@@ -35,6 +35,9 @@ export function listenToFrames(canvas: OpenCanvas): () => void {
   return () => listening.abort();
 }
 
+/** What tells of a press on a player's button. The focus tells nothing when it was in the player already. */
+const PLAYER_EVENTS = ["focusin", "play", "pause", "seeked", "volumechange"];
+
 /**
  * A player keeps to itself the presses on its buttons, and all keys once one of them has the focus. So the player takes
  * the focus in their place: its own keys go on working, and the canvas hears the others.
@@ -42,19 +45,17 @@ export function listenToFrames(canvas: OpenCanvas): () => void {
 export function listenToPlayers(canvas: OpenCanvas): () => void {
   const listening = new AbortController();
   let isPassedOn = false;
-  addEventListener(
-    "focusin",
-    ({ target: player }) => {
-      if (isPassedOn || !(player instanceof HTMLMediaElement) || player.matches(":focus-visible")) return;
-      const nodeId = player.closest<HTMLElement>("[data-node-id]")?.dataset.nodeId;
-      if (!nodeId) return;
-      workInNode(canvas, nodeId);
-      isPassedOn = true;
-      player.blur();
-      player.focus({ preventScroll: true });
-      isPassedOn = false;
-    },
-    { signal: listening.signal },
-  );
+  const takeFocus = ({ type, target: player }: Event) => {
+    if (isPassedOn || !(player instanceof HTMLMediaElement) || player !== document.activeElement) return;
+    const nodeId = player.closest<HTMLElement>("[data-node-id]")?.dataset.nodeId;
+    // Who came by the keyboard goes on from button to button.
+    if (!nodeId || player.matches(":focus-visible")) return;
+    if (type === "focusin") workInNode(canvas, nodeId);
+    isPassedOn = true;
+    player.blur();
+    player.focus({ preventScroll: true });
+    isPassedOn = false;
+  };
+  for (const type of PLAYER_EVENTS) addEventListener(type, takeFocus, { capture: true, signal: listening.signal });
   return () => listening.abort();
 }
