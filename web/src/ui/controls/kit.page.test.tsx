@@ -265,6 +265,30 @@ function Leaving() {
   );
 }
 
+function Covered() {
+  const [isCovered, setCovered] = useState(false);
+  return (
+    <>
+      <button type="button" onClick={() => setCovered(true)}>
+        cover
+      </button>
+      {isCovered && (
+        <div onPointerDown={() => setCovered(false)} style={{ position: "fixed", inset: 0 }}>
+          cloth
+        </div>
+      )}
+    </>
+  );
+}
+
+test("a double click doesn't press what its first press has brought over the button", async () => {
+  const stop = takeDoubleClicksForOne();
+  const screen = await render(<Covered />);
+  await screen.getByText("cover").dblClick();
+  await expect.element(screen.getByText("cloth")).toBeVisible();
+  stop();
+});
+
 test("a double click on a button that goes marks no words beneath it", async () => {
   const stop = takeDoubleClicksForOne();
   const screen = await render(<Leaving />);
