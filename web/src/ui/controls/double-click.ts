@@ -6,15 +6,21 @@ const stateOf = ({ ariaExpanded, ariaPressed, ariaChecked }: Element): string =>
   `${ariaExpanded} ${ariaPressed} ${ariaChecked}`;
 const isSamePlace = (a: PointerEvent, b: PointerEvent): boolean =>
   Math.hypot(a.clientX - b.clientX, a.clientY - b.clientY) <= DOUBLE_CLICK_PX;
-function isOver(element: Element, { clientX: x, clientY: y }: MouseEvent): boolean {
-  const { left, top, right, bottom } = element.getBoundingClientRect();
+/** Whether the button is still there, though something may lie over it. */
+function isBeneath({ clientX: x, clientY: y }: MouseEvent, button: Element): boolean {
+  const { left, top, right, bottom } = button.getBoundingClientRect();
   return x >= left && x <= right && y >= top && y <= bottom;
+}
+/** Whether the second press would take back what the first one did, or fall on what nobody means. */
+function isVain(event: MouseEvent, button: Element, stateBefore: string): boolean {
+  if (event.composedPath().includes(button)) return stateOf(button) !== stateBefore;
+  return isBeneath(event, button) || button.matches("[role=menuitem]");
 }
 
 /**
  * A double click on a button does what one click does. The second press takes nothing back that the first one has
- * opened or switched, before it was seen, nor presses what has come over the button. Where that has gone, it marks no
- * words and takes no focus.
+ * opened or switched, before it was seen, nor presses what has come over the button, or was beneath a menu: a node that
+ * was just added there would lose its panel. Where another button has gone, it marks no words and takes no focus.
  */
 export function takeDoubleClicksForOne(): () => void {
   const listening = new AbortController();
@@ -26,15 +32,14 @@ export function takeDoubleClicksForOne(): () => void {
   const onPress = (event: PointerEvent) => {
     const isSecond = last !== null && isSamePlace(last, event) && event.timeStamp - last.timeStamp < DOUBLE_CLICK_MS;
     last = event;
-    const isElsewhere = button !== null && !event.composedPath().includes(button);
-    if (isSecond && button && isOver(button, event) && (isElsewhere || stateOf(button) !== stateBefore)) {
+    if (isSecond && button && isVain(event, button, stateBefore)) {
       press = "again";
       event.stopPropagation();
       // The focus stays where it has gone, or a menu would close.
       event.preventDefault();
       return;
     }
-    press = isSecond && isElsewhere ? "elsewhere" : "first";
+    press = isSecond && button && !event.composedPath().includes(button) ? "elsewhere" : "first";
     button = event.target instanceof Element ? event.target.closest("button,[role=menuitem]") : null;
     stateBefore = button ? stateOf(button) : "";
   };

@@ -265,6 +265,24 @@ function Leaving() {
   );
 }
 
+function Command({ onBeneath }: { onBeneath: () => void }) {
+  const [isThere, setThere] = useState(true);
+  return (
+    <div onPointerDown={onBeneath} style={{ position: "fixed", inset: 0 }}>
+      {isThere && (
+        <button
+          type="button"
+          role="menuitem"
+          onPointerDown={(event) => event.stopPropagation()}
+          onClick={() => setThere(false)}
+        >
+          add
+        </button>
+      )}
+    </div>
+  );
+}
+
 function Covered() {
   const [isCovered, setCovered] = useState(false);
   return (
@@ -281,11 +299,17 @@ function Covered() {
   );
 }
 
-test("a double click doesn't press what its first press has brought over the button", async () => {
+test("a double click presses neither what has come over its button, nor what was beneath a menu", async () => {
   const stop = takeDoubleClicksForOne();
-  const screen = await render(<Covered />);
-  await screen.getByText("cover").dblClick();
-  await expect.element(screen.getByText("cloth")).toBeVisible();
+  const covered = await render(<Covered />);
+  await covered.getByText("cover").dblClick();
+  await expect.element(covered.getByText("cloth")).toBeVisible();
+  await covered.unmount();
+  const onBeneath = vi.fn();
+  const menu = await render(<Command onBeneath={onBeneath} />);
+  await menu.getByText("add").dblClick();
+  await expect.element(menu.getByText("add")).not.toBeInTheDocument();
+  expect(onBeneath).not.toHaveBeenCalled();
   stop();
 });
 
