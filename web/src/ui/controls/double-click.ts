@@ -47,7 +47,7 @@ export function takeDoubleClicksForOne(): () => void {
     if (press === "elsewhere" && event.detail > 1) event.preventDefault();
   };
   const onClick = (event: MouseEvent) => {
-    if (press === "again" && event.detail > 0) event.stopPropagation();
+    if (press === "again" && event.detail > 1) event.stopPropagation();
   };
   addEventListener("pointerdown", onPress, options);
   addEventListener("mousedown", onMouseDown, options);
