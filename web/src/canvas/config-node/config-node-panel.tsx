@@ -17,6 +17,7 @@ import { changeMetadata, togglePanel } from "../open/actions/change-node.ts";
 import { askToStopGeneration } from "../open/actions/stop-generation.ts";
 import { useCanvas, useNode } from "../open/canvas-context.ts";
 import { canvasHost } from "../open/canvas-host.ts";
+import { revealResult } from "../open/view/reveal-panel.ts";
 import { GenerationControls } from "../prompt/generation-controls.tsx";
 import { nameMentions } from "../prompt/mention-names.ts";
 import { useIsRunning } from "../prompt/use-running.ts";
@@ -57,7 +58,13 @@ function Panel({ node }: { node: CanvasNode }) {
   const run = () => {
     const metadata = board.node(node.id)?.metadata;
     if (!metadata) return;
-    void generateFromNode(canvasHost(canvas.canvasId), node.id, metadata.generationMode ?? "image", promptOf(metadata));
+    void generateFromNode(
+      canvasHost(canvas.canvasId),
+      node.id,
+      metadata.generationMode ?? "image",
+      promptOf(metadata),
+      { onPlaced: (resultId) => revealResult(canvas, node.id, resultId) },
+    );
   };
   return (
     <div className="config-node @container flex size-full cursor-move flex-col justify-between p-3 text-(--node-text) text-[13px]">

@@ -14,7 +14,7 @@ import { focusNode } from "../open/actions/focus-node.ts";
 import { createBoard } from "../open/board.ts";
 import { CanvasContext } from "../open/canvas-context.ts";
 import { type OpenCanvas, openCanvas } from "../open/open-canvas.ts";
-import { revealNodes } from "../open/view/reveal-panel.ts";
+import { revealNodes, revealResult } from "../open/view/reveal-panel.ts";
 import { NodeControls } from "../page/node-controls.tsx";
 import { listenToKeys } from "../page/shortcuts.ts";
 import { CanvasSurface } from "../surface/canvas-surface.tsx";
@@ -141,6 +141,28 @@ test("a panel that opens below the window comes into view, but never under the s
     nodes: nodes.map((one) => resizeAboutCentre(one, { width: 200, height: 200 })),
   }));
   await expect.poll(() => canvas.camera.get().y).toBeLessThan(300);
+});
+
+test("a result out of sight comes into view as far as its source's panel stays whole", async () => {
+  await show([node("p", "image", 400)]);
+  const results = [node("near", "image", 900), node("partly", "image", 1100), node("far", "image", 4000)];
+  canvas.board.settle(({ nodes }) => ({ nodes: [...nodes, ...results] }));
+  canvas.board.set({ selectedNodeIds: new Set(["p"]), dialogNodeId: "p" });
+  await expect.element(page.getByText("References")).toBeVisible();
+  // The surface has just got its size, and the panel comes into view.
+  await new Promise((done) => setTimeout(done, 900));
+  const left = () => frame("p").element().querySelector(".node-panel")?.getBoundingClientRect().left;
+  const before = canvas.camera.get();
+  revealResult(canvas, "p", "p");
+  revealResult(canvas, "p", "near");
+  await expect.poll(() => canvas.camera.get().x).toBe(before.x - 216);
+  expect(left()).toBeGreaterThan(16);
+  await new Promise((done) => setTimeout(done, 300));
+  revealResult(canvas, "p", "far");
+  await new Promise((done) => setTimeout(done, 900));
+  expect(canvas.camera.get().x).toBe(before.x - 216);
+  revealResult(canvas, "p", "partly");
+  await expect.poll(left).toBe(16);
 });
 
 test("an open panel has the same size and place below its node at every zoom, and lies on top of all nodes", async () => {

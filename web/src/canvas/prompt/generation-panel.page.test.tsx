@@ -76,7 +76,7 @@ test("a prompt is kept as it is typed, in the panel and the large editor, and go
   await userEvent.keyboard("three");
   await expect.element(page.getByRole("textbox")).toHaveTextContent("one two three");
   await button("Generate").click();
-  expect(generate).toHaveBeenCalledWith(host(), "a", "image", "one\ntwo Image 1 three");
+  expect(generate).toHaveBeenCalledWith(host(), "a", "image", "one\ntwo Image 1 three", expect.anything());
 });
 
 test("on a picture the panel tells a change and leaves the prompt that made it", async () => {
@@ -92,7 +92,7 @@ test("on a picture the panel tells a change and leaves the prompt that made it",
   expect(generate).not.toHaveBeenCalled();
   session.canvas.aborts.release("a", controller);
   await userEvent.keyboard("{Enter}");
-  expect(generate).toHaveBeenCalledWith(host(), "a", "image", "in snow");
+  expect(generate).toHaveBeenCalledWith(host(), "a", "image", "in snow", expect.anything());
 });
 
 test("a prompt for a text that was emptied is there again when the panel opens anew", async () => {
@@ -135,7 +135,7 @@ test("a configuration node says what it misses, and runs with what was composed"
   expect(metadata("c")?.composerContent).toBe("What is on @[node:sun] ");
   await expect.element(page.getByText("What is on Image 1")).toBeVisible();
   await button("Generate text").click();
-  expect(generate).toHaveBeenCalledWith(host(), "c", "text", "What is on @[node:sun] ");
+  expect(generate).toHaveBeenCalledWith(host(), "c", "text", "What is on @[node:sun] ", expect.anything());
 });
 
 test.each([

@@ -1,5 +1,5 @@
-import { TITLE_HEIGHT } from "../../../project/ops/node-placement.ts";
-import type { Rect, Viewport } from "../../../types/canvas.ts";
+import { rectOf, TITLE_HEIGHT } from "../../../project/ops/node-placement.ts";
+import type { Point, Rect, Viewport } from "../../../types/canvas.ts";
 import { isEditableTarget } from "../gestures/editable.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 
@@ -38,17 +38,53 @@ export function revealPanel({ board, camera, frames }: OpenCanvas, nodeId: strin
 /** Where a node was brought into view last: its panel may follow from there. */
 let broughtTo: Viewport | null = null;
 
-/** Moves the view just as far as the area of nodes needs to be seen with a toolbar; of a large one, the upper left. */
-export function revealNodes({ camera }: Pick<OpenCanvas, "camera">, { x: left, y: top, width, height }: Rect): void {
+/** How far the view has to move for the area of nodes to be seen with a toolbar; of a large one, the upper left. */
+function shiftTo({ camera }: Pick<OpenCanvas, "camera">, { x: left, y: top, width, height }: Rect): Point {
   const view = camera.get();
   const surface = camera.surface();
   const shift = (start: number, size: number, least: number, most: number) =>
     Math.max(least - start, Math.min(0, most - start - size * view.k));
-  const x = shift(view.x + left * view.k, width, MARGIN, surface.width - MARGIN);
-  const y = shift(view.y + top * view.k, height, upperBar(view.k), surface.height - LOWER_BAR);
+  return {
+    x: shift(view.x + left * view.k, width, MARGIN, surface.width - MARGIN),
+    y: shift(view.y + top * view.k, height, upperBar(view.k), surface.height - LOWER_BAR),
+  };
+}
+
+function flyBy({ camera }: Pick<OpenCanvas, "camera">, { x, y }: Point): void {
   if (!x && !y) return;
+  const view = camera.get();
   broughtTo = { ...view, x: view.x + x, y: view.y + y };
   camera.flyTo(broughtTo, REVEAL_MS);
+}
+
+/** Moves the view just as far as the area of nodes needs to be seen. */
+export const revealNodes = (canvas: Pick<OpenCanvas, "camera">, area: Rect): void =>
+  flyBy(canvas, shiftTo(canvas, area));
+
+/**
+ * Shows as much of a new result as there is room for beside its source, which stays whole with its panel. Whoever sees
+ * nothing come presses "Generate" again, and pays again. The view stays where no part of the result could be shown.
+ */
+export function revealResult(canvas: OpenCanvas, sourceId: string, resultId: string): void {
+  const { board, camera, frames } = canvas;
+  if (sourceId === resultId) return;
+  const before = camera.get();
+  afterDoubleClick(() => {
+    const [source, result] = [board.node(sourceId), board.node(resultId)];
+    const view = camera.get();
+    if (!source || !result || view !== before) return;
+    const panel = frames.element(sourceId)?.querySelector<HTMLElement>(".node-panel");
+    const { width, height } = camera.surface();
+    const middle = view.x + (source.position.x + source.width / 2) * view.k;
+    const half = Math.max((source.width * view.k) / 2, (panel?.offsetWidth ?? 0) / 2) + MARGIN;
+    const top = view.y + source.position.y * view.k - upperBar(view.k);
+    const bottom = view.y + (source.position.y + source.height) * view.k + (panel ? MARGIN + panel.offsetHeight : 0);
+    const wanted = shiftTo(canvas, rectOf(result));
+    const x = Math.max(Math.min(0, half - middle), Math.min(wanted.x, Math.max(0, width - half - middle)));
+    const y = Math.max(Math.min(0, -top), Math.min(wanted.y, Math.max(0, height - LOWER_BAR - bottom)));
+    const isSeen = Math.abs(wanted.x - x) < result.width * view.k && Math.abs(wanted.y - y) < result.height * view.k;
+    if (isSeen) flyBy(canvas, { x, y });
+  });
 }
 
 /** Waits until no press can be the second one of a double click, which would fall on whatever has come there since. */
