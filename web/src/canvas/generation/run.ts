@@ -3,7 +3,7 @@ import type { ExecutionPlan } from "../../generation/tasks/plan.ts";
 import type { CanvasAssetTarget } from "../../project/media/project-assets.ts";
 import { knownNode } from "../../project/model/node-fields.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
-import type { CanvasNode } from "../../types/canvas.ts";
+import type { CanvasNode, Rect } from "../../types/canvas.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
 import { scriptSourceOfNode } from "./script/script-source.ts";
 import type { GenerationServices } from "./services.ts";
@@ -26,11 +26,13 @@ export interface RunOptions {
   onStarted?(run: StartedRun): void;
   /** The title of the result; by default the beginning of its prompt. */
   title?: string;
+  /** What lies over the canvas there: a result that has to find a free place isn't hidden by it. */
+  cover?: Rect;
   services?: GenerationServices;
 }
 
 /** One press of "Generate" or "Retry". */
-export interface Run extends Pick<RunOptions, "onPlaced" | "onStarted" | "title"> {
+export interface Run extends Pick<RunOptions, "onPlaced" | "onStarted" | "title" | "cover"> {
   host: CanvasHost;
   services: GenerationServices;
   /** The node that it was started from, as it was then; it may have gone since. */

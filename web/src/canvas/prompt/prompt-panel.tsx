@@ -16,7 +16,7 @@ import { askToStopGeneration } from "../open/actions/stop-generation.ts";
 import type { CanvasState } from "../open/board.ts";
 import { useCanvas } from "../open/canvas-context.ts";
 import { canvasHost } from "../open/canvas-host.ts";
-import { revealResult } from "../open/view/reveal-panel.ts";
+import { panelArea, revealResult } from "../open/view/reveal-panel.ts";
 import { RequestPreview } from "../settings/request-preview.tsx";
 import { wantsAnew } from "./ask-before-anew.ts";
 import { GenerationControls } from "./generation-controls.tsx";
@@ -65,8 +65,10 @@ export function PromptPanel({ node }: { node: CanvasNode }) {
 
   const run = async () => {
     if (!canGenerate || isRunning || !(await wantsAnew(node)) || canvas.aborts.isRunning(node.id)) return;
-    const onPlaced = (resultId: string) => revealResult(canvas, node.id, resultId);
-    void generateFromNode(canvasHost(canvas.canvasId), node.id, mode, prompt.trim(), { onPlaced });
+    void generateFromNode(canvasHost(canvas.canvasId), node.id, mode, prompt.trim(), {
+      cover: panelArea(canvas, node.id),
+      onPlaced: (resultId) => revealResult(canvas, node.id, resultId),
+    });
   };
   const strip = { nodeId: node.id, mode, config, caret: panel.caret };
   const box = {

@@ -102,8 +102,11 @@ export function findFreeNodePosition(
   return isFree(centre) ? centre : (placeBesideBounds({ ...centre, ...size }, size, isFree) ?? centre);
 }
 
-/** The spot itself or, where a node of this size would hide something there, the nearest one where it doesn't. */
-export function uncoveringSpot(nodes: readonly CanvasNode[], spot: Point, size: Size): Point {
+/**
+ * The spot itself or, where a node of this size would hide something there, the nearest one where it doesn't: one that
+ * isn't hidden itself by what covers the canvas, if there is any.
+ */
+export function uncoveringSpot(nodes: readonly CanvasNode[], spot: Point, size: Size, cover?: Rect): Point {
   // From within, a group looks like the bare canvas.
   const shown = nodes.filter(({ type }) => type !== "group");
   // Once for all spots: on a full board of thousands there are as many to be tried.
@@ -112,7 +115,10 @@ export function uncoveringSpot(nodes: readonly CanvasNode[], spot: Point, size: 
     const room = roomAt(place, size);
     return !rects.some((rect) => rectsOverlap(room, rect));
   };
-  return hidesNothing(spot) ? spot : (spotsBeside(shown, size, spot).find(hidesNothing) ?? spot);
+  if (hidesNothing(spot)) return spot;
+  const isCovered = (place: Point) => cover !== undefined && rectsOverlap(roomAt(place, size), cover);
+  const spots = spotsBeside(shown, size, spot);
+  return spots.find((place) => !isCovered(place) && hidesNothing(place)) ?? spots.find(hidesNothing) ?? spot;
 }
 
 /** The area itself or, where it would cover something, the next free one below it or right of it. */

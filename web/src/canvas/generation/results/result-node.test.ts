@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
 import { createCanvasNode } from "../../../project/model/node-factory.ts";
+import { rectsOverlap } from "../../../project/ops/node-placement.ts";
+import type { Rect } from "../../../types/canvas.ts";
 import { freeResultSpot, freeSpotBelow } from "./result-node.ts";
 
 test("what is put below others hides neither them nor a title", () => {
@@ -28,11 +30,10 @@ test("a result among many nodes stands near its source, and below the earlier on
     height: 400,
   });
   const size = { width: 340, height: 240 };
-  const place = (nodes: ReturnType<typeof node>[], made: string[] = []) =>
-    freeResultSpot({ x: 736, y: 0 }, size, "source", {
-      nodes,
-      connections: made.map((toNodeId) => ({ id: toNodeId, fromNodeId: "source", toNodeId })),
-    });
+  const place = (nodes: ReturnType<typeof node>[], made: string[] = [], cover?: Rect) => {
+    const connections = made.map((toNodeId) => ({ id: toNodeId, fromNodeId: "source", toNodeId }));
+    return freeResultSpot({ x: 736, y: 0 }, size, "source", { nodes, connections }, cover);
+  };
   expect(place([node("source", 0, 0)])).toEqual({ x: 736, y: 0 });
   const second = place([node("source", 0, 0), node("first", 736, 0)], ["first"]);
   expect(second.x).toBe(736);
@@ -44,4 +45,9 @@ test("a result among many nodes stands near its source, and below the earlier on
   ]);
   const { x, y } = place([node("source", 0, 0), ...photos.flat()]);
   expect(Math.hypot(x - 736, y)).toBeLessThan(700);
+  // It doesn't come beneath an open panel.
+  const cover = { x: x - 50, y: y - 50, ...size };
+  const uncovered = place([node("source", 0, 0), ...photos.flat()], [], cover);
+  expect(rectsOverlap({ ...uncovered, ...size }, cover)).toBe(false);
+  expect(Math.hypot(uncovered.x - 736, uncovered.y)).toBeLessThan(1000);
 });

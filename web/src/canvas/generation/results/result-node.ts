@@ -1,7 +1,7 @@
 import { randomId } from "../../../lib/ids.ts";
 import { getNodeTypePreset, isBuiltinNodeType, NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
 import { rectOf, rectsOverlap, roomAt, TITLE_HEIGHT, uncoveringSpot } from "../../../project/ops/node-placement.ts";
-import type { CanvasNode, Connection, NodeMetadata, Point, Size } from "../../../types/canvas.ts";
+import type { CanvasNode, Connection, NodeMetadata, Point, Rect, Size } from "../../../types/canvas.ts";
 import { firstCharacters } from "../../../ui/shared/format.ts";
 import type { CanvasContent } from "../../open/board.ts";
 import { copyTitle } from "../../open/gestures/clipboard.ts";
@@ -50,6 +50,7 @@ export function freeResultSpot(
   size: Size,
   sourceId: string | undefined,
   { nodes, connections }: Pick<CanvasContent, "nodes" | "connections">,
+  cover?: Rect,
 ): Point {
   const earlier = new Set(connections.flatMap((line) => (line.fromNodeId === sourceId ? line.toNodeId : [])));
   const below = freeSpotBelow(
@@ -57,7 +58,7 @@ export function freeResultSpot(
     size,
     nodes.filter(({ id }) => earlier.has(id)),
   );
-  return uncoveringSpot(nodes, below, size);
+  return uncoveringSpot(nodes, below, size, cover);
 }
 
 /** The spot itself, or the first one below it where nothing stands and no title is hidden. */
@@ -147,7 +148,7 @@ function putResult(run: Run, result: NewResult): string {
       id,
       type: result.type,
       title: run.title ?? promptTitle,
-      position: freeResultSpot(spot, result.size, source?.id, { nodes, connections }),
+      position: freeResultSpot(spot, result.size, source?.id, { nodes, connections }, run.cover),
       ...result.size,
       // A film that is made from another one gets its references too: the prompt can be sent again as it was typed.
       metadata: source?.type === "video" && result.type === "video" ? { ...made, typedPrompt } : made,

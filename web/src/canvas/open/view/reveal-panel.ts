@@ -1,4 +1,4 @@
-import { rectOf, TITLE_HEIGHT } from "../../../project/ops/node-placement.ts";
+import { boundingBoxOf, rectOf, TITLE_HEIGHT } from "../../../project/ops/node-placement.ts";
 import type { Point, Rect, Viewport } from "../../../types/canvas.ts";
 import { isEditableTarget } from "../gestures/editable.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
@@ -16,6 +16,22 @@ const upperBar = (zoom: number): number => TOOLBAR_EDGE + TOOLBAR_HEIGHT + toolb
 const REVEAL_MS = 200;
 /** Browsers take two presses for a double click when no more than this lies between them. */
 const DOUBLE_CLICK_MS = 500;
+
+/** What an open panel covers of the canvas, in the world. */
+export function panelArea({ board, camera, frames }: OpenCanvas, nodeId: string): Rect | undefined {
+  const node = board.node(nodeId);
+  const panel = frames.element(nodeId)?.querySelector<HTMLElement>(".node-panel");
+  if (!node || !panel) return undefined;
+  const { k } = camera.get();
+  const width = panel.offsetWidth / k;
+  const { position } = node;
+  return {
+    x: position.x + (node.width - width) / 2,
+    y: position.y + node.height,
+    width,
+    height: (MARGIN + panel.offsetHeight) / k,
+  };
+}
 
 /** Moves the view just as far as the panel of a node needs to be seen whole. */
 export function revealPanel({ board, camera, frames }: OpenCanvas, nodeId: string): void {
@@ -66,22 +82,21 @@ export const revealNodes = (canvas: Pick<OpenCanvas, "camera">, area: Rect): voi
  * nothing come presses "Generate" again, and pays again. The view stays where no part of the result could be shown.
  */
 export function revealResult(canvas: OpenCanvas, sourceId: string, resultId: string): void {
-  const { board, camera, frames } = canvas;
+  const { board, camera } = canvas;
   if (sourceId === resultId) return;
   const before = camera.get();
   afterDoubleClick(() => {
     const [source, result] = [board.node(sourceId), board.node(resultId)];
     const view = camera.get();
-    if (!source || !result || view !== before) return;
-    const panel = frames.element(sourceId)?.querySelector<HTMLElement>(".node-panel");
+    const stays = source && boundingBoxOf([rectOf(source), panelArea(canvas, sourceId) ?? rectOf(source)]);
+    if (!stays || !result || view !== before) return;
     const { width, height } = camera.surface();
-    const middle = view.x + (source.position.x + source.width / 2) * view.k;
-    const half = Math.max((source.width * view.k) / 2, (panel?.offsetWidth ?? 0) / 2) + MARGIN;
-    const top = view.y + source.position.y * view.k - upperBar(view.k);
-    const bottom = view.y + (source.position.y + source.height) * view.k + (panel ? MARGIN + panel.offsetHeight : 0);
+    const [left, top] = [view.x + stays.x * view.k, view.y + stays.y * view.k];
     const wanted = shiftTo(canvas, rectOf(result));
-    const x = Math.max(Math.min(0, half - middle), Math.min(wanted.x, Math.max(0, width - half - middle)));
-    const y = Math.max(Math.min(0, -top), Math.min(wanted.y, Math.max(0, height - LOWER_BAR - bottom)));
+    const within = (by: number, least: number, most: number) =>
+      Math.max(Math.min(0, least), Math.min(by, Math.max(0, most)));
+    const x = within(wanted.x, MARGIN - left, width - MARGIN - left - stays.width * view.k);
+    const y = within(wanted.y, upperBar(view.k) - top, height - LOWER_BAR - top - stays.height * view.k);
     const isSeen = Math.abs(wanted.x - x) < result.width * view.k && Math.abs(wanted.y - y) < result.height * view.k;
     if (isSeen) flyBy(canvas, { x, y });
   });
