@@ -54,3 +54,27 @@ export function takeDoubleClicksForOne(): () => void {
   addEventListener("click", onClick, options);
   return () => listening.abort();
 }
+
+/** Waits until no press can be the second one of a double click, which would fall on whatever has come there since. */
+export function afterDoubleClick(then: () => void): () => void {
+  const listening = new AbortController();
+  const { signal } = listening;
+  let timer = 0;
+  const stop = () => {
+    clearTimeout(timer);
+    listening.abort();
+  };
+  const wait = () => {
+    clearTimeout(timer);
+    timer = Number(
+      setTimeout(() => {
+        stop();
+        then();
+      }, DOUBLE_CLICK_MS),
+    );
+  };
+  addEventListener("pointerdown", () => clearTimeout(timer), { signal, capture: true });
+  addEventListener("pointerup", wait, { signal, capture: true });
+  wait();
+  return stop;
+}

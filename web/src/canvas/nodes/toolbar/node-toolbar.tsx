@@ -3,17 +3,13 @@ import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } fro
 import { useNodeTypeRegistryVersion } from "../../../project/model/node-registry.ts";
 import type { CanvasNode, Size } from "../../../types/canvas.ts";
 import { cn } from "../../../ui/controls/cn.ts";
+import { afterDoubleClick } from "../../../ui/controls/double-click.ts";
 import { Tooltip } from "../../../ui/controls/tooltip.tsx";
 import { useTranslation } from "../../../ui/i18n/runtime.ts";
 import type { CanvasState } from "../../open/board.ts";
 import { useCanvas, useCanvasState, useNode } from "../../open/canvas-context.ts";
 import { wasPressedIn } from "../../open/gestures/press.ts";
-import {
-  afterDoubleClick,
-  TOOLBAR_EDGE as EDGE,
-  TOOLBAR_HEIGHT as HEIGHT,
-  toolbarGap,
-} from "../../open/view/reveal-panel.ts";
+import { TOOLBAR_EDGE as EDGE, TOOLBAR_HEIGHT as HEIGHT, toolbarGap } from "../../open/view/reveal-panel.ts";
 import { extensionItems } from "./extension-items.ts";
 import { QuickToolsDialog } from "./quick-tools-dialog.tsx";
 import { loadQuickToolsSetting, type QuickToolsSetting, saveQuickToolsSetting } from "./quick-tools-setting.ts";

@@ -1,4 +1,4 @@
-import { afterDoubleClick } from "../view/reveal-panel.ts";
+import { afterDoubleClick } from "../../../ui/controls/double-click.ts";
 
 /**
  * Lets only those double clicks through whose first press was on the same node, or on the bare canvas too. A button may

@@ -1,5 +1,6 @@
 import { boundingBoxOf, rectOf, TITLE_HEIGHT } from "../../../project/ops/node-placement.ts";
 import type { Point, Rect, Viewport } from "../../../types/canvas.ts";
+import { afterDoubleClick } from "../../../ui/controls/double-click.ts";
 import { isEditableTarget } from "../gestures/editable.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 
@@ -14,8 +15,6 @@ export const TOOLBAR_EDGE = 12;
 export const toolbarGap = (zoom: number): number => Math.max(14, TITLE_HEIGHT * zoom + 6);
 const upperBar = (zoom: number): number => TOOLBAR_EDGE + TOOLBAR_HEIGHT + toolbarGap(zoom);
 const REVEAL_MS = 200;
-/** Browsers take two presses for a double click when no more than this lies between them. */
-const DOUBLE_CLICK_MS = 500;
 
 /** What an open panel covers of the canvas, in the world. */
 export function panelArea({ board, camera, frames }: OpenCanvas, nodeId: string): Rect | undefined {
@@ -100,30 +99,6 @@ export function revealResult(canvas: OpenCanvas, sourceId: string, resultId: str
     const isSeen = Math.abs(wanted.x - x) < result.width * view.k && Math.abs(wanted.y - y) < result.height * view.k;
     if (isSeen) flyBy(canvas, { x, y });
   });
-}
-
-/** Waits until no press can be the second one of a double click, which would fall on whatever has come there since. */
-export function afterDoubleClick(then: () => void): () => void {
-  const listening = new AbortController();
-  const { signal } = listening;
-  let timer = 0;
-  const stop = () => {
-    clearTimeout(timer);
-    listening.abort();
-  };
-  const wait = () => {
-    clearTimeout(timer);
-    timer = Number(
-      setTimeout(() => {
-        stop();
-        then();
-      }, DOUBLE_CLICK_MS),
-    );
-  };
-  addEventListener("pointerdown", () => clearTimeout(timer), { signal, capture: true });
-  addEventListener("pointerup", wait, { signal, capture: true });
-  wait();
-  return stop;
 }
 
 /**
