@@ -29,11 +29,13 @@ export function createHostWindows(options: HostWindowsOptions) {
   const pageLeft = createEvent<[pageId: number]>();
   const owners = new Map<number, ShellWindow>();
   let mainWindow: ShellWindow | null = null;
+  let readSettings: ReadSettings = () => undefined;
 
   const getMainWindow = () => (mainWindow?.isDestroyed() ? null : mainWindow);
   const guard = createTaskCloseGuard(async (count) => {
     try {
-      if (await confirmClose(shell, getMainWindow(), count)) return true;
+      const words = isEnglish(readSettings()) ? inEnglish(count) : inChinese(count);
+      if (await confirmClose(shell, getMainWindow(), words)) return true;
     } catch (failure) {
       if (getMainWindow()) throw failure;
     }
@@ -75,7 +77,8 @@ export function createHostWindows(options: HostWindowsOptions) {
     });
   }
 
-  function createWindow(keptSettings?: string): ShellWindow {
+  function createWindow(settings = readSettings): ShellWindow {
+    readSettings = settings;
     closing.resetForNewWindow();
     const window = shell.createWindow({
       width: 1440,
@@ -84,7 +87,7 @@ export function createHostWindows(options: HostWindowsOptions) {
       minHeight: 600,
       backgroundColor: "#181715",
       hiddenTitleBar: options.platform === "darwin",
-      keptSettings,
+      keptSettings: settings(),
     });
     mainWindow = window;
     registerTaskWindow(window);
@@ -125,15 +128,46 @@ export function createHostWindows(options: HostWindowsOptions) {
 
 export type HostWindows = ReturnType<typeof createHostWindows>;
 
-async function confirmClose(shell: Shell, parent: ShellWindow | null, count: number): Promise<boolean> {
-  const buttons = ["取消", "仍然退出"];
+type ReadSettings = () => string | undefined;
+
+/** The page's settings hold each text with its number. */
+function isEnglish(settings = "{}"): boolean {
+  try {
+    return JSON.parse(settings)["lumavane:locale"]?.text === "en-US";
+  } catch {
+    return false;
+  }
+}
+
+interface CloseQuestion {
+  title: string;
+  message: string;
+  cancel: string;
+  quit: string;
+}
+const inChinese = (count: number): CloseQuestion => ({
+  title: "生成任务仍在进行",
+  message: `当前有 ${count} 个生成任务仍在进行。退出会停止本地任务跟踪，远端任务可能继续运行；重新打开 lumavane 后会自动恢复查询。由页面直接等待的图片和声音会丢失，可能已经计费。`,
+  cancel: "取消",
+  quit: "仍然退出",
+});
+const inEnglish = (count: number): CloseQuestion => ({
+  title: "Still generating",
+  message: `${count} generation${count === 1 ? " is" : "s are"} still running. After you quit, the services may go on with them, and lumavane asks for the results when it opens again. Images and audio that the page itself waits for are lost, and may have been charged.`,
+  cancel: "Cancel",
+  quit: "Quit anyway",
+});
+
+async function confirmClose(shell: Shell, parent: ShellWindow | null, question: CloseQuestion): Promise<boolean> {
+  const { title, message, cancel, quit } = question;
+  const buttons = [cancel, quit];
   const chosen = await shell.messageBox(parent, {
     type: "warning",
-    title: "生成任务仍在进行",
-    message: `当前有 ${count} 个生成任务仍在进行。退出会停止本地任务跟踪，远端任务可能继续运行；重新打开 lumavane 后会自动恢复查询。由页面直接等待的图片和声音会丢失，可能已经计费。`,
+    title,
+    message,
     buttons,
     defaultId: 0,
     cancelId: 0,
   });
-  return chosen === buttons.indexOf("仍然退出");
+  return chosen === buttons.indexOf(quit);
 }

@@ -93,6 +93,25 @@ test("with tasks one question is asked for every wish to close, and a quit asked
   vi.restoreAllMocks();
 });
 
+test("the question about running tasks speaks the language that the user has chosen last", async () => {
+  const { shell, window, page } = await start();
+  const choose = (text: string) => {
+    const settings = { "lumavane:locale": { number: 1, text } };
+    return page.invoke("text-copies:keep", "settings", Buffer.from(JSON.stringify(settings)));
+  };
+  shell.answer = async () => 0;
+  page.send("tasks:set-active-count", 1);
+  for (const [language, title] of [
+    ["en-US", "Still generating"],
+    ["zh-CN", "生成任务仍在进行"],
+  ] as const) {
+    await choose(language);
+    window.close();
+    await settled();
+    expect(shell.questions.at(-1)?.options.title).toBe(title);
+  }
+});
+
 test("a question that goes with its window, as when the browser ends, doesn't keep the program", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   for (const answer of [() => 0, () => Promise.reject(new Error("The browser has closed"))]) {

@@ -83,9 +83,9 @@ export async function startHost(shell: Shell, system: HostProcess, home = homedi
       ([count], sender) => windows.taskCounts.setActiveCount(sender.id, count),
     );
     // Last: every channel answers before the page can ask.
-    windows.createWindow(copies.settings());
+    windows.createWindow(copies.settings);
     shell.onActivate(() => {
-      if (shell.windowCount() === 0) windows.createWindow(copies.settings());
+      if (shell.windowCount() === 0) windows.createWindow(copies.settings);
     });
   } catch (failure) {
     console.error("[host] start failed:", failure);
