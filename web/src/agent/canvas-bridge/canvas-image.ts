@@ -4,7 +4,7 @@ import { isSeenByModels, SEEN_BY_MODELS } from "../../generation/references/view
 import type { CanvasImageAnswer, CanvasImageRequest } from "../../lib/desktop/agent.ts";
 import { loadImageMeta } from "../../project/media/media-meta.ts";
 import { captureModel3dViews, MODEL3D_VIEW_IDS } from "../../project/media/model3d-views.ts";
-import { resolveCanvasAssetUrl } from "../../project/media/project-assets.ts";
+import { keptRef, resolveCanvasAssetUrl } from "../../project/media/project-assets.ts";
 import { recordedWorkspace } from "../../project/media/project-folders.ts";
 import { downloadRemoteMedia } from "../../project/media/remote-download.ts";
 import type { CanvasNode, NodeMetadata } from "../../types/canvas.ts";
@@ -52,9 +52,8 @@ function findPicture({ id: nodeId, metadata }: CanvasNode, imageId?: string): Pi
 }
 
 /** Through the address at which the page shows it: a large file that is there already isn't read once more. */
-async function readFile({ assetRef, storageKey, content, mimeType }: Picture): Promise<Blob> {
-  const kept = assetRef ?? (storageKey ? { backend: "indexeddb" as const, storageKey } : undefined);
-  const blob = await downloadRemoteMedia(await resolveCanvasAssetUrl(kept, content));
+async function readFile({ content, mimeType, ...kept }: Picture): Promise<Blob> {
+  const blob = await downloadRemoteMedia(await resolveCanvasAssetUrl(keptRef(kept), content));
   return blob.type.startsWith("image/") || !mimeType ? blob : new Blob([blob], { type: mimeType });
 }
 

@@ -1,5 +1,5 @@
 import { nodeId } from "../../lib/ids.ts";
-import { resolveCanvasAssetUrl, storeCanvasImage } from "../../project/media/project-assets.ts";
+import { keptRef, resolveCanvasAssetUrl, storeCanvasImage } from "../../project/media/project-assets.ts";
 import { downloadRemoteMedia } from "../../project/media/remote-download.ts";
 import { buildImageMetadata, typedPromptOf } from "../../project/model/node-metadata.ts";
 import { fitSizeInBox } from "../../project/model/node-size.ts";
@@ -76,10 +76,8 @@ function place(host: CanvasHost, source: CanvasNode, results: readonly Result[],
 
 /** Through the address that the canvas shows: the file needn't be read from the disk again. */
 async function fileOf({ metadata }: CanvasNode): Promise<Blob> {
-  const { assetRef, storageKey, content } = metadata;
-  const ref = assetRef ?? (storageKey ? ({ backend: "indexeddb", storageKey } as const) : undefined);
   try {
-    return await downloadRemoteMedia(await resolveCanvasAssetUrl(ref, content));
+    return await downloadRemoteMedia(await resolveCanvasAssetUrl(keptRef(metadata), metadata.content));
   } catch (error) {
     throw new Error(translate("common.imageReadFailed"), { cause: error });
   }

@@ -9,7 +9,7 @@ import { chooseManagedModel } from "../../generation/sources/managed-catalog.ts"
 import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
 import type { PreparedRequest } from "../../generation/tasks/start.ts";
 import { imageToDataUrl } from "../../project/media/image-store.ts";
-import { getCanvasAssetBlob, resolveCanvasAssetUrl } from "../../project/media/project-assets.ts";
+import { getCanvasAssetBlob, keptRef, resolveCanvasAssetUrl } from "../../project/media/project-assets.ts";
 import { fetchImageBlob } from "../../project/media/remote-download.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { GenerationMode, NodeMetadata, ProviderOptions } from "../../types/canvas.ts";
@@ -37,15 +37,13 @@ interface Kept {
   storageKey?: string;
   assetRef?: AssetRef;
 }
-const refOf = ({ assetRef, storageKey }: Kept): AssetRef | undefined =>
-  assetRef ?? (storageKey ? { backend: "indexeddb", storageKey } : undefined);
 
 /** Addresses of stored media die with the page that made them: what is sent gets one that works now. */
 async function renewAddresses(context: GenerationRequestContext): Promise<GenerationRequestContext> {
   const renew = <T extends Kept & { name: string; url: string }>(media: readonly T[]) =>
     Promise.all(
       media.map(async (file) => {
-        const url = await resolveCanvasAssetUrl(refOf(file), file.url);
+        const url = await resolveCanvasAssetUrl(keptRef(file), file.url);
         if (!url) throw missingReference(file.name);
         return { ...file, url };
       }),
@@ -54,7 +52,7 @@ async function renewAddresses(context: GenerationRequestContext): Promise<Genera
     Promise.all(
       context.referenceImages.map(async (file) => ({
         ...file,
-        dataUrl: await resolveCanvasAssetUrl(refOf(file), file.dataUrl),
+        dataUrl: await resolveCanvasAssetUrl(keptRef(file), file.dataUrl),
       })),
     ),
     renew(context.referenceVideos),

@@ -158,11 +158,11 @@ test("a result out of sight comes into view as far as its source's panel stays w
   await expect.poll(() => canvas.camera.get().x).toBe(before.x - 216);
   expect(left()).toBeGreaterThan(16);
   await new Promise((done) => setTimeout(done, 300));
-  revealResult(canvas, "p", "far");
-  await new Promise((done) => setTimeout(done, 900));
-  expect(canvas.camera.get().x).toBe(before.x - 216);
   revealResult(canvas, "p", "partly");
   await expect.poll(left).toBe(16);
+  await new Promise((done) => setTimeout(done, 300));
+  revealResult(canvas, "p", "far");
+  await expect.poll(() => canvas.camera.get().x).toBe(1000 - 16 - 4300);
 });
 
 test("an open panel has the same size and place below its node at every zoom, and lies on top of all nodes", async () => {

@@ -1,7 +1,8 @@
 import { File, X } from "lucide-react";
 import { HoverCard } from "radix-ui";
 import { nodeImageUrl, referenceKindOf, referenceTextOf } from "../../project/graph/references.ts";
-import { model3dFileOf, storedModel3dViews } from "../../project/media/model3d-views.ts";
+import { storedModel3dViews } from "../../project/media/model3d-views.ts";
+import { keptRef } from "../../project/media/project-assets.ts";
 import { useAssetUrl } from "../../project/media/use-asset-url.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import { cn } from "../../ui/controls/cn.ts";
@@ -24,7 +25,7 @@ function useShown(node: CanvasNode): Shown {
   const isMedium = type === "image" || type === "video" || type === "audio";
   // A model that isn't shown at the moment has no picture at hand, but the one that was stored.
   const [view] = storedModel3dViews(node);
-  const { url } = useAssetUrl(metadata.assetRef ?? (view && model3dFileOf(view)), nodeImageUrl(node) ?? "");
+  const { url } = useAssetUrl(metadata.assetRef ?? (view && keptRef(view)), nodeImageUrl(node) ?? "");
   return { kind: isMedium ? type : referenceKindOf(node), url };
 }
 

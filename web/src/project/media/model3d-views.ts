@@ -3,7 +3,7 @@ import type { CanvasNode } from "../../types/canvas.ts";
 import type { AssetRef } from "../../types/media.ts";
 import { readAsDataUrl } from "./data-url.ts";
 import { uploadImage } from "./image-store.ts";
-import { getCanvasAssetBlob, resolveCanvasAssetUrl } from "./project-assets.ts";
+import { getCanvasAssetBlob, keptRef, resolveCanvasAssetUrl } from "./project-assets.ts";
 
 /** From where a 3D model is shown to those who can't turn it. */
 export const MODEL3D_VIEW_IDS = ["primary", "left", "right", "top"] as const;
@@ -98,10 +98,6 @@ export function model3dOf({ metadata }: Pick<CanvasNode, "metadata">): Model3dRe
   return record.camera === undefined || isPose(record.camera) ? record : { ...record, camera: undefined };
 }
 
-/** Where the model's file is kept. */
-export const model3dFileOf = ({ assetRef, storageKey }: Model3dRecord): AssetRef | undefined =>
-  assetRef ?? (storageKey ? { backend: "indexeddb", storageKey } : undefined);
-
 /** The views of a node that can be read back without its scene. */
 export function storedModel3dViews(node: Pick<CanvasNode, "metadata">): StoredModel3dView[] {
   const { views = [], snapshot } = model3dOf(node);
@@ -138,7 +134,7 @@ function areViewsCurrent(node: CanvasNode): boolean {
 /** Draws a model that no node shows at the moment: it may have been turned since its views were stored. */
 async function drawUnseen(node: CanvasNode): Promise<Capture | undefined> {
   const record = model3dOf(node);
-  const url = await resolveCanvasAssetUrl(model3dFileOf(record), record.content);
+  const url = await resolveCanvasAssetUrl(keptRef(record), record.content);
   if (!url) return undefined;
   const [{ loadModel }, { drawViews }] = await Promise.all([import("./model3d/model.ts"), import("./model3d/draw.ts")]);
   const model = await loadModel(url);

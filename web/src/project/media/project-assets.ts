@@ -165,6 +165,10 @@ export async function storeCanvasModelFile(file: File, target?: CanvasAssetTarge
   return written(await writeAsset(file, { ...target, name: target.name || file.name, mimeType }));
 }
 
+/** Where a medium is kept; nothing for one that only has an address. */
+export const keptRef = ({ assetRef, storageKey }: Pick<StoredMedia, "assetRef" | "storageKey">): AssetRef | undefined =>
+  assetRef ?? (storageKey ? { backend: "indexeddb", storageKey } : undefined);
+
 /** A displayable address for any reference; the fallback when there is none. */
 export async function resolveCanvasAssetUrl(ref: AssetRef | null | undefined, fallback = ""): Promise<string> {
   if (!ref) return fallback;

@@ -1,7 +1,7 @@
 import { type PictureFile, pictureFileOf } from "../../../lib/script/node-picture.ts";
 import { referenceKindOf } from "../../../project/graph/references.ts";
 import { loadImageMeta } from "../../../project/media/media-meta.ts";
-import { resolveCanvasAssetUrl } from "../../../project/media/project-assets.ts";
+import { keptRef, resolveCanvasAssetUrl } from "../../../project/media/project-assets.ts";
 import { createCanvasNode } from "../../../project/model/node-factory.ts";
 import { buildImageMetadata } from "../../../project/model/node-metadata.ts";
 import { fitSizeInBox } from "../../../project/model/node-size.ts";
@@ -46,8 +46,7 @@ export const entityPictureNodes = (nodes: readonly CanvasNode[], entity: ScriptE
 async function createPictureNode(slot: EntityRefSlot, title: string): Promise<CanvasNode | undefined> {
   const elsewhere = storedNode(slot.nodeId)?.metadata;
   const { storageKey, assetRef } = slotFile(slot);
-  const ref = assetRef ?? (storageKey ? { backend: "indexeddb" as const, storageKey } : undefined);
-  const url = await resolveCanvasAssetUrl(ref, elsewhere?.content);
+  const url = await resolveCanvasAssetUrl(keptRef({ storageKey, assetRef }), elsewhere?.content);
   const size = url && (await loadImageMeta(url));
   if (!size) return undefined;
   const { bytes = 0, mimeType = "image/png" } = elsewhere ?? {};

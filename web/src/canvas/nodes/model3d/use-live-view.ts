@@ -1,7 +1,8 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
 import { messageOf } from "../../../lib/message-of.ts";
 import type { Model3dCameraPose } from "../../../lib/model3d-pose.ts";
-import { type Model3dRecord, model3dFileOf } from "../../../project/media/model3d-views.ts";
+import type { Model3dRecord } from "../../../project/media/model3d-views.ts";
+import { keptRef } from "../../../project/media/project-assets.ts";
 import { useAssetUrl } from "../../../project/media/use-asset-url.ts";
 import { useTranslation } from "../../../ui/i18n/runtime.ts";
 import type { LiveView } from "./live-view.ts";
@@ -31,7 +32,7 @@ export function useLiveView(record: Model3dRecord, { zoom = 1, onTurn }: LiveVie
   const view = useRef<LiveView>(undefined);
   const [shown, setShown] = useState<{ model: ShownModel; drawViews: Engine["drawViews"] }>();
   const [failure, setFailure] = useState<string>();
-  const file = model3dFileOf(record);
+  const file = keptRef(record);
   const { url, status } = useAssetUrl(file, file ? "" : record.content);
   const latest = useRef({ camera: record.camera, zoom, onTurn });
   latest.current = { camera: record.camera, zoom, onTurn };

@@ -1,3 +1,4 @@
+import { keptRef } from "../../../project/media/project-assets.ts";
 import type { Board } from "../board.ts";
 import type { MediaRenewal } from "../renew-media.ts";
 import type { Camera } from "./camera.ts";
@@ -48,11 +49,11 @@ export function showFarPictures(
     const bytes = films.reduce((sum, [id]) => sum + (board.node(id)?.metadata.bytes ?? 0), 0);
     if (films.length > FEW || bytes > MOST_FILM_BYTES) return;
     for (const [id, element] of films) {
-      const { content: url = "", assetRef, storageKey } = board.node(id)?.metadata ?? {};
+      const metadata = board.node(id)?.metadata ?? {};
+      const { content: url = "" } = metadata;
       if (painted.get(element) === url) continue;
       painted.set(element, url);
-      const ref = assetRef ?? (storageKey ? ({ backend: "indexeddb", storageKey } as const) : undefined);
-      void coverOf({ kind: "video", assetRef: ref, url }).then((still) => {
+      void coverOf({ kind: "video", assetRef: keptRef(metadata), url }).then((still) => {
         if (still && painted.get(element) === url) paint(element, url, still);
       });
     }

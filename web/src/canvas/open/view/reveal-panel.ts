@@ -77,8 +77,8 @@ export const revealNodes = (canvas: Pick<OpenCanvas, "camera">, area: Rect): voi
   flyBy(canvas, shiftTo(canvas, area));
 
 /**
- * Shows as much of a new result as there is room for beside its source, which stays whole with its panel. Whoever sees
- * nothing come presses "Generate" again, and pays again. The view stays where no part of the result could be shown.
+ * Shows as much of a new result as there is room for beside its source, which stays whole with its panel, unless no part
+ * of the result would be seen: whoever sees nothing come presses "Generate" again, and pays again.
  */
 export function revealResult(canvas: OpenCanvas, sourceId: string, resultId: string): void {
   const { board, camera } = canvas;
@@ -97,7 +97,7 @@ export function revealResult(canvas: OpenCanvas, sourceId: string, resultId: str
     const x = within(wanted.x, MARGIN - left, width - MARGIN - left - stays.width * view.k);
     const y = within(wanted.y, upperBar(view.k) - top, height - LOWER_BAR - top - stays.height * view.k);
     const isSeen = Math.abs(wanted.x - x) < result.width * view.k && Math.abs(wanted.y - y) < result.height * view.k;
-    if (isSeen) flyBy(canvas, { x, y });
+    flyBy(canvas, isSeen ? { x, y } : wanted);
   });
 }
 
