@@ -90,7 +90,7 @@ function withoutBare(host: CanvasHost, scriptNodeId: string, shotIds: readonly s
   });
   if (bare.length === 0) return shotIds;
   const shots = bare.map(({ no }) => no).join(host.t("imageReferences.separator"));
-  host.notify("info", host.t("canvas.scriptCompose.sbBareShots", { shots }));
+  host.notify("info", host.t("canvas.scriptCompose.sbBareShots", { shots, count: bare.length }));
   return shotIds.filter((id) => !bare.some(({ shotId }) => shotId === id));
 }
 

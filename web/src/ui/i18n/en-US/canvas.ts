@@ -259,7 +259,7 @@ export const canvas: Texts<typeof zh> = {
     sbBatchButton: "Generate all storyboards ({{count}} pending)",
     sbAssetsNotReady: "This shot's assets have no ready reference images yet — generate them in Prepare Assets first",
     sbBareShots:
-      "No reference images for shot {{shots}} — mention assets there, and generate their images in Prepare Assets first",
+      "No reference images for shot[s] {{shots}} — mention assets there, and generate their images in Prepare Assets first",
     sbBatchQueued: "Started generating storyboards for {{count}} shot[s]",
     waitStoryboard: "Storyboard not ready yet — finish the storyboard before generating this shot's video",
     waitStoryboardSkipped:
