@@ -153,7 +153,7 @@ const inChinese = (count: number): CloseQuestion => ({
 });
 const inEnglish = (count: number): CloseQuestion => ({
   title: "Still generating",
-  message: `${count} generation${count === 1 ? " is" : "s are"} still running. After you quit, the services may go on with them, and lumavane asks for the results when it opens again. Images and audio that the page itself waits for are lost, and may have been charged.`,
+  message: `${count} generation${count === 1 ? " is" : "s are"} still running. After you quit, the services may go on, and lumavane asks for the results when it opens again. Images and audio that the page itself waits for are lost, and may have been charged.`,
   cancel: "Cancel",
   quit: "Quit anyway",
 });
