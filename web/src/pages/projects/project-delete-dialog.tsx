@@ -19,7 +19,7 @@ export function ProjectDeleteDialog({ onDeleted }: { onDeleted?: (ids: readonly 
   return (
     <Dialog open={ids.length > 0} onOpenChange={(open) => !open && close()}>
       <DialogContent role="alertdialog" showCloseButton={false} className="gap-2 p-5 sm:max-w-[420px]">
-        <DialogTitle>{t("canvas.project.deleteTitle")}</DialogTitle>
+        <DialogTitle>{t("canvas.project.deleteTitle", { count: ids.length })}</DialogTitle>
         <DialogDescription>{t("canvas.project.deleteDescription", { count: ids.length })}</DialogDescription>
         <DialogFooter className="mt-3">
           <Button variant="outline" onClick={close}>

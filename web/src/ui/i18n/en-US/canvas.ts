@@ -339,8 +339,8 @@ export const canvas: Texts<typeof zh> = {
     export: "Export project",
     rename: "Rename",
     delete: "Delete project",
-    deleteTitle: "Delete projects?",
-    deleteDescription: "This will delete {{count}} project[s] along with their canvases, nodes, and connections.",
+    deleteTitle: "Delete project[s]?",
+    deleteDescription: "This will delete {{count}} project[s], with all canvases, nodes, and connections.",
   },
   canvas: {
     untitled: "Untitled canvas",
