@@ -129,8 +129,12 @@ test("a panel that opens below the window comes into view, but never under the s
   await new Promise((done) => setTimeout(done, 900));
   expect(canvas.camera.get().y).toBe(400);
 
-  // What lies over the canvas at first holds the panel up.
+  // It comes once the text is left.
   await userEvent.keyboard("{Escape}");
+  await expect.poll(() => canvas.camera.get().y).toBeLessThan(300);
+
+  // What lies over the canvas at first holds the panel up.
+  canvas.camera.set({ x: 0, y: 400, k: 1 });
   await frame("p").click();
   canvas.board.set({ editor: { kind: "preview", nodeId: "p" } });
   await new Promise((done) => setTimeout(done, 900));

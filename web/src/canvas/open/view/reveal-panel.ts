@@ -106,7 +106,7 @@ export function revealResult(canvas: OpenCanvas, sourceId: string, resultId: str
  * The panel of a node that was just added comes at once, as soon as it is drawn.
  */
 export function revealOpenedPanels(canvas: OpenCanvas): () => void {
-  const { board, camera } = canvas;
+  const { board, camera, frames } = canvas;
   let stopWaiting = () => {};
   const unlisten = board.subscribe((state, { dialogNodeId }) => {
     const id = state.dialogNodeId;
@@ -131,6 +131,16 @@ export function revealOpenedPanels(canvas: OpenCanvas): () => void {
           stopWaiting = afterDoubleClick(bring);
         });
       } else if (!isEditableTarget(document.activeElement)) revealPanel(canvas, id);
+      else if (frames.element(id)?.contains(document.activeElement)) {
+        // A text or title is written in the node itself: the panel comes once the user has left it.
+        const listening = new AbortController();
+        stopWaiting = () => listening.abort();
+        const onLeave = () => {
+          stopWaiting();
+          stopWaiting = afterDoubleClick(bring);
+        };
+        addEventListener("focusout", onLeave, { signal: listening.signal });
+      }
     };
     stopWaiting = afterDoubleClick(bring);
   });
