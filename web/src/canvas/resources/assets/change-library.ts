@@ -44,7 +44,7 @@ export async function addToLibrary(files: readonly File[]): Promise<void> {
     return;
   }
   if (count > 0) notify("success", translate("canvas.sidePanel.addedAssets", { count }), notice);
-  else notify("warning", translate("canvas.sidePanel.mediaOnly"), notice);
+  if (count < files.length) notify("warning", translate("canvas.sidePanel.mediaOnly"), count > 0 ? {} : notice);
 }
 
 export async function askAndRemoveAsset({ id, title }: AssetLibraryEntry): Promise<void> {

@@ -1,0 +1,13 @@
+import { expect, test } from "vitest";
+import { render } from "vitest-browser-react";
+import { Notices } from "../../../ui/controls/notify.tsx";
+import { addToLibrary } from "./change-library.ts";
+
+const PIXEL = Uint8Array.from(atob("R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7"), (c) => c.charCodeAt(0));
+
+test("what can't be saved among the assets isn't left out without a word", async () => {
+  const screen = await render(<Notices />);
+  await addToLibrary([new File([PIXEL], "logo.gif", { type: "image/gif" }), new File(["la"], "jingle.mp3")]);
+  await expect.element(screen.getByText("已添加 1 个素材")).toBeInTheDocument();
+  await expect.element(screen.getByText("仅支持图片和视频文件")).toBeInTheDocument();
+});
