@@ -17,9 +17,13 @@ export function ReferenceSummary({ groups }: Pick<InputSummary, "groups">) {
       {groups.map(({ kind, items }) => {
         const Icon = KIND_ICONS[kind];
         const more = items.length - MAX_REFERENCE_THUMBS;
+        // Two long labels would both be cut off.
+        const label = t(
+          groups.length > 1 ? `canvas.configNode.besideOthers.${kind}` : REFERENCE_GROUP_LABEL_KEYS[kind],
+        );
         return (
           <div key={kind} className="flex min-w-0 items-center gap-2">
-            <span className="truncate text-(--node-muted)">{t(REFERENCE_GROUP_LABEL_KEYS[kind])}</span>
+            <span className="truncate text-(--node-muted)">{label}</span>
             {items.length === 0 && (
               <span className="truncate text-(--node-faint)">{t("canvas.configNode.notConnected")}</span>
             )}

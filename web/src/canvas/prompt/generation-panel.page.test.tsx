@@ -138,6 +138,15 @@ test("a configuration node says what it misses, and runs with what was composed"
   expect(generate).toHaveBeenCalledWith(host(), "c", "text", "What is on @[node:sun] ", expect.anything());
 });
 
+test.each([0, 5])("a configuration of a film names its references whole, with %i of each", async (count) => {
+  const of = (type: string) => Array.from({ length: count }, (_, i) => node(`${type}${i}`, type, { content: PIXEL }));
+  await show(node("c", "config", { generationMode: "video" }), [...of("image"), ...of("video")]);
+  for (const name of ["Images", "Videos"]) {
+    const row = page.getByText(name, { exact: true }).element().parentElement?.children ?? [];
+    expect([...row].filter(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth)).toEqual([]);
+  }
+});
+
 test.each([
   ["video", undefined, 0],
   ["image", undefined, 0],

@@ -511,6 +511,7 @@ export const canvas: Texts<typeof zh> = {
     references: "Image references",
     videoReferences: "Video references",
     audioReferences: "Audio references",
+    besideOthers: { image: "Images", video: "Videos", audio: "Audio" },
     images: "{{count}} image[s]",
     compose: "Compose prompt",
     generateImage: "Generate {{count}} image[s]",

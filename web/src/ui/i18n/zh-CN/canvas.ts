@@ -501,6 +501,7 @@ export const canvas = {
     references: "参考图",
     videoReferences: "参考视频",
     audioReferences: "参考音频",
+    besideOthers: { image: "参考图", video: "参考视频", audio: "参考音频" },
     images: "{{count}} 张",
     compose: "编排提示词",
     generateImage: "生成 {{count}} 张图片",
