@@ -14,13 +14,14 @@ function isBeneath({ clientX: x, clientY: y }: MouseEvent, button: Element): boo
 /** Whether the second press would take back what the first one did, or fall on what nobody means. */
 function isVain(event: MouseEvent, button: Element, stateBefore: string): boolean {
   if (event.composedPath().includes(button)) return stateOf(button) !== stateBefore;
-  return isBeneath(event, button) || button.matches("[role=menuitem]");
+  return isBeneath(event, button) || button.matches("[role=menuitem],[role=toolbar] button");
 }
 
 /**
  * A double click on a button does what one click does. The second press takes nothing back that the first one has
- * opened or switched, before it was seen, nor presses what has come over the button, or was beneath a menu: a node that
- * was just added there would lose its panel. Where another button has gone, it marks no words and takes no focus.
+ * opened or switched, before it was seen, nor presses what has come over the button, or was beneath a menu or a bar: a
+ * node that was just added there would lose its panel, and one beneath "Delete" would be the next to go. Where another
+ * button has gone, it marks no words and takes no focus.
  */
 export function takeDoubleClicksForOne(): () => void {
   const listening = new AbortController();

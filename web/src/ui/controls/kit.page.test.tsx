@@ -265,19 +265,16 @@ function Leaving() {
   );
 }
 
-function Command({ onBeneath }: { onBeneath: () => void }) {
+function Command({ isInBar, onBeneath }: { isInBar: boolean; onBeneath: () => void }) {
   const [isThere, setThere] = useState(true);
   return (
     <div onPointerDown={onBeneath} style={{ position: "fixed", inset: 0 }}>
       {isThere && (
-        <button
-          type="button"
-          role="menuitem"
-          onPointerDown={(event) => event.stopPropagation()}
-          onClick={() => setThere(false)}
-        >
-          add
-        </button>
+        <div role={isInBar ? "toolbar" : "menu"} onPointerDown={(event) => event.stopPropagation()}>
+          <button type="button" role={isInBar ? undefined : "menuitem"} onClick={() => setThere(false)}>
+            add
+          </button>
+        </div>
       )}
     </div>
   );
@@ -299,17 +296,21 @@ function Covered() {
   );
 }
 
-test("a double click presses neither what has come over its button, nor what was beneath a menu", async () => {
+test("a double click presses neither what has come over its button, nor what was beneath a menu or a bar", async () => {
   const stop = takeDoubleClicksForOne();
   const covered = await render(<Covered />);
   await covered.getByText("cover").dblClick();
   await expect.element(covered.getByText("cloth")).toBeVisible();
   await covered.unmount();
   const onBeneath = vi.fn();
-  const menu = await render(<Command onBeneath={onBeneath} />);
-  await menu.getByText("add").dblClick();
-  await expect.element(menu.getByText("add")).not.toBeInTheDocument();
-  expect(onBeneath).not.toHaveBeenCalled();
+  for (const isInBar of [false, true]) {
+    const screen = await render(<Command isInBar={isInBar} onBeneath={onBeneath} />);
+    await screen.getByText("add").dblClick();
+    await expect.element(screen.getByText("add")).not.toBeInTheDocument();
+    expect(onBeneath).not.toHaveBeenCalled();
+    await screen.unmount();
+    await new Promise((done) => setTimeout(done, 600));
+  }
   stop();
 });
 
