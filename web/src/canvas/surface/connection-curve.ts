@@ -31,8 +31,14 @@ export const targetAnchor = ({ position, height }: Pick<CanvasNode, "position" |
   y: position.y + height / 2,
 });
 
-export const curvePath = ({ start, end, handle }: Curve): string =>
-  `M${round(start.x)} ${round(start.y)}C${round(start.x + handle)} ${round(start.y)} ${round(end.x - handle)} ${round(end.y)} ${round(end.x)} ${round(end.y)}`;
+const rounded = ({ x, y }: Point): Point => ({ x: round(x), y: round(y) });
+
+export function curvePath({ start, end, handle }: Curve): string {
+  const [from, to] = [rounded(start), rounded(end)];
+  // A curve that doesn't bend would be drawn brighter at its ends than between them.
+  if (from.y === to.y && to.x - from.x >= handle) return `M${from.x} ${from.y}H${to.x}`;
+  return `M${from.x} ${from.y}C${round(start.x + handle)} ${from.y} ${round(end.x - handle)} ${to.y} ${to.x} ${to.y}`;
+}
 
 /** Whether the curve can come into the area; it never leaves the box of its four points. */
 export function curveReaches({ start, end, handle }: Curve, area: Rect): boolean {
