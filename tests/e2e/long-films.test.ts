@@ -73,8 +73,8 @@ test("films that run when the program quits arrive after the next start, and are
   await page.getByText("Generating").nth(1).waitFor();
 
   const ended = program.stop();
-  const question = await program.dialog("生成任务仍在进行");
-  await pressLast(question.getByRole("button", { name: "仍然退出" }));
+  const question = await program.dialog("Still generating");
+  await pressLast(question.getByRole("button", { name: "Quit anyway" }));
   expect(await ended).toBe(0);
   await setTasks("done");
   await openAgain();

@@ -85,8 +85,8 @@ test("who loses all that the browser kept still has his key, his language and th
     await expect.poll(orders).toHaveLength(1);
 
     const ended = program.stop();
-    const question = await program.dialog("生成任务仍在进行");
-    await pressLast(question.getByRole("button", { name: "仍然退出" }));
+    const question = await program.dialog("Still generating");
+    await pressLast(question.getByRole("button", { name: "Quit anyway" }));
     await ended;
     for (const name of ["IndexedDB", "Local Storage"]) {
       await rm(join(program.home, ".config/lumavane/browser/Default", name), { recursive: true });

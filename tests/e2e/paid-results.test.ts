@@ -130,8 +130,8 @@ test("who quits while a picture is awaited is asked first, and gets it when he s
   await user.button("Generate").click();
   await expect.poll(() => asked("POST")).toHaveLength(3);
   void program.stop();
-  const question = await program.dialog("生成任务仍在进行");
-  expect(await question.innerText("p")).toContain("当前有 1 个生成任务仍在进行");
-  await pressLast(question.getByRole("button", { name: "取消" }));
+  const question = await program.dialog("Still generating");
+  expect(await question.innerText("p")).toContain("1 generation is still running");
+  await pressLast(question.getByRole("button", { name: "Cancel" }));
   await page.locator("[data-node-type=image] img").first().waitFor({ timeout: 20_000 });
 });
