@@ -13,6 +13,7 @@ import {
   isTrustedTaskCountSender,
   type NavigationRule,
 } from "./window-rules.ts";
+import { type CloseWords, wordsFor } from "./words.ts";
 
 export interface HostWindowsOptions {
   shell: Shell;
@@ -29,13 +30,12 @@ export function createHostWindows(options: HostWindowsOptions) {
   const pageLeft = createEvent<[pageId: number]>();
   const owners = new Map<number, ShellWindow>();
   let mainWindow: ShellWindow | null = null;
-  let readSettings: ReadSettings = () => undefined;
+  let readSettings = (): string | undefined => undefined;
 
   const getMainWindow = () => (mainWindow?.isDestroyed() ? null : mainWindow);
   const guard = createTaskCloseGuard(async (count) => {
     try {
-      const words = isEnglish(readSettings()) ? inEnglish(count) : inChinese(count);
-      if (await confirmClose(shell, getMainWindow(), words)) return true;
+      if (await confirmClose(shell, getMainWindow(), wordsFor(readSettings()).close(count))) return true;
     } catch (failure) {
       if (getMainWindow()) throw failure;
     }
@@ -118,6 +118,7 @@ export function createHostWindows(options: HostWindowsOptions) {
     onPageLeft: pageLeft.on,
     /** Whom a change of shared state is told. */
     recipients: () => [...owners.values()].map(({ page }) => page),
+    pickFolder: () => shell.pickFolder(getMainWindow(), wordsFor(readSettings()).folder),
     focusMainWindow() {
       const window = getMainWindow();
       if (window?.isMinimized()) window.restore();
@@ -128,38 +129,11 @@ export function createHostWindows(options: HostWindowsOptions) {
 
 export type HostWindows = ReturnType<typeof createHostWindows>;
 
-type ReadSettings = () => string | undefined;
-
-/** The page's settings hold each text with its number. */
-function isEnglish(settings = "{}"): boolean {
-  try {
-    return JSON.parse(settings)["lumavane:locale"]?.text === "en-US";
-  } catch {
-    return false;
-  }
-}
-
-interface CloseQuestion {
-  title: string;
-  message: string;
-  cancel: string;
-  quit: string;
-}
-const inChinese = (count: number): CloseQuestion => ({
-  title: "生成任务仍在进行",
-  message: `当前有 ${count} 个生成任务仍在进行。退出会停止本地任务跟踪，远端任务可能继续运行；重新打开 lumavane 后会自动恢复查询。由页面直接等待的图片和声音会丢失，可能已经计费。`,
-  cancel: "取消",
-  quit: "仍然退出",
-});
-const inEnglish = (count: number): CloseQuestion => ({
-  title: "Still generating",
-  message: `${count} generation${count === 1 ? " is" : "s are"} still running. After you quit, the services may go on, and lumavane asks for the results when it opens again. Images and audio that the page itself waits for are lost, and may have been charged.`,
-  cancel: "Cancel",
-  quit: "Quit anyway",
-});
-
-async function confirmClose(shell: Shell, parent: ShellWindow | null, question: CloseQuestion): Promise<boolean> {
-  const { title, message, cancel, quit } = question;
+async function confirmClose(
+  shell: Shell,
+  parent: ShellWindow | null,
+  { title, message, cancel, quit }: CloseWords,
+): Promise<boolean> {
   const buttons = [cancel, quit];
   const chosen = await shell.messageBox(parent, {
     type: "warning",

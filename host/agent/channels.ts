@@ -122,7 +122,7 @@ export function answerAgentChannels({ host, registry, approvals, userInput }: Ag
       ([id]) => [read.optionalSessionId(id)],
       ([id]) => registry.waitForIdle(id ?? undefined),
     ),
-    door.handle(SKILLS.pickFolder, noArguments, () => host.shell.pickFolder(host.windows.getMainWindow())),
+    door.handle(SKILLS.pickFolder, noArguments, () => host.windows.pickFolder()),
   ];
   return () => {
     for (const remove of removers) remove();

@@ -131,7 +131,7 @@ export async function createChromiumShell(): Promise<Shell> {
     channels,
     messageBox: (_parent, options) => dialogs.messageBox(options),
     errorBox: dialogs.errorBox,
-    pickFolder: dialogs.pickFolder,
+    pickFolder: (_parent, words) => dialogs.pickFolder(words),
     openExternal,
     setDatabaseAside: (isOpen) => setDatabaseAside(profileDir, isOpen),
     secrets: createSecretBox(),

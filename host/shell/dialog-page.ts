@@ -1,4 +1,4 @@
-import type { MessageBoxOptions } from "./types.ts";
+import type { FolderWords, MessageBoxOptions } from "./types.ts";
 
 const STYLE = `
 :root { font: 14px/1.6 system-ui, "Noto Sans CJK SC", sans-serif }
@@ -49,12 +49,12 @@ export interface FolderListing {
 }
 
 /** A list of folders that the host changes with `show`; a path to open, or the choice, comes back. */
-export const folderPage = (dark: boolean, listing: FolderListing) =>
+export const folderPage = (dark: boolean, listing: FolderListing, { title, cancel, choose }: FolderWords) =>
   frame(
     dark,
-    "选择文件夹",
-    `<p id="path"></p><ul></ul><footer><button onclick="answer({ chosen: null })">取消</button>
-<button onclick="answer({ chosen: document.querySelector('#path').textContent })">选择此文件夹</button></footer>`,
+    title,
+    `<p id="path"></p><ul></ul><footer><button onclick="answer({ chosen: null })">${asText(cancel)}</button>
+<button onclick="answer({ chosen: document.querySelector('#path').textContent })">${asText(choose)}</button></footer>`,
     `function show({ path, folders }) {
   document.querySelector("#path").textContent = path;
   document.querySelector("ul").replaceChildren(...folders.map(([name, target]) => {

@@ -4,7 +4,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { Browser, BrowserWindow } from "./browser.ts";
 import { blankPage, type FolderListing, folderPage, questionPage } from "./dialog-page.ts";
 import { pickWithSystemTool } from "./system-folder-dialog.ts";
-import type { MessageBoxOptions } from "./types.ts";
+import type { FolderWords, MessageBoxOptions } from "./types.ts";
 
 /** Questions and choices in small windows of their own: they need no other window. */
 export function createDialogs(browser: Browser, home: string, isDark: () => boolean) {
@@ -34,8 +34,8 @@ export function createDialogs(browser: Browser, home: string, isDark: () => bool
     return chosen === null || chosen < 0 ? cancelled : chosen;
   }
 
-  async function browseFolders(): Promise<string | null> {
-    const window = await openDialog(folderPage(isDark(), await listFolders(home)), 520, 480);
+  async function browseFolders(words: FolderWords): Promise<string | null> {
+    const window = await openDialog(folderPage(isDark(), await listFolders(home), words), 520, 480);
     for (;;) {
       const { open, chosen = null } = (await nextAnswer<{ open?: string; chosen?: string | null }>(window)) ?? {};
       if (open === undefined) {
@@ -60,9 +60,9 @@ export function createDialogs(browser: Browser, home: string, isDark: () => bool
         console.error(`${title}: ${text}`, error);
       }
     },
-    async pickFolder(): Promise<string | null> {
+    async pickFolder(words: FolderWords): Promise<string | null> {
       const picked = await pickWithSystemTool(home);
-      return picked === undefined ? browseFolders() : picked;
+      return picked === undefined ? browseFolders(words) : picked;
     },
   };
 }

@@ -32,7 +32,7 @@ export interface Shell {
   messageBox(parent: ShellWindow | null, options: MessageBoxOptions): Promise<number>;
   /** Works with no window open. Settles when it was read, or at once when it can't be shown; never rejects. */
   errorBox(title: string, text: string): Promise<void>;
-  pickFolder(parent: ShellWindow | null): Promise<string | null>;
+  pickFolder(parent: ShellWindow | null, words: FolderWords): Promise<string | null>;
   openExternal(url: string): Promise<void>;
   /** Keeps the pages' database as it is now, and tells where. They begin an empty one, unless it is open. */
   setDatabaseAside(isOpen: boolean): Promise<string>;
@@ -58,6 +58,12 @@ export interface WindowOptions {
   hiddenTitleBar?: boolean;
   /** The page has them before any of its code runs. */
   keptSettings?: string;
+}
+
+export interface FolderWords {
+  title: string;
+  cancel: string;
+  choose: string;
 }
 
 export interface MessageBoxOptions {
