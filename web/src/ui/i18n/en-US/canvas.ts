@@ -340,7 +340,7 @@ export const canvas: Texts<typeof zh> = {
     rename: "Rename",
     delete: "Delete project",
     deleteTitle: "Delete project[s]?",
-    deleteDescription: "This will delete {{count}} project[s], with all canvases, nodes, and connections.",
+    deleteDescription: "This will delete {{count}} project[s] along with their canvases, nodes, and connections.",
   },
   canvas: {
     untitled: "Untitled canvas",
