@@ -4,7 +4,7 @@ import type { GenerationMode } from "../../types/canvas.ts";
 import { cn } from "../../ui/controls/cn.ts";
 import { FOCUS_RING } from "../../ui/controls/focus.ts";
 import { type MessageKey, useTranslation } from "../../ui/i18n/runtime.ts";
-import { pressRun } from "../prompt/run-button.tsx";
+import { passFocusOn, pressRun } from "../prompt/run-button.tsx";
 
 const LABELS = {
   image: "canvas.configNode.generateImage",
@@ -42,6 +42,7 @@ export function ConfigRunButton({ mode, count, isRunning, missing, onGenerate, o
       <button
         type="button"
         disabled={isDisabled}
+        onMouseDown={passFocusOn}
         onClick={pressRun({ isRunning, onGenerate, onStop })}
         className={cn(
           "relative flex h-[34px] items-center justify-center gap-1.5 overflow-hidden rounded-xl bg-foreground font-medium text-[13px] text-background transition-opacity hover:opacity-90 disabled:border disabled:border-(--node-stroke) disabled:border-dashed disabled:bg-transparent disabled:text-(--node-muted)",

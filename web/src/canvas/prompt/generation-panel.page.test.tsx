@@ -55,7 +55,9 @@ async function show(shown: CanvasNode, others: CanvasNode[] = []) {
           <ConfigNodePanel nodeId={shown.id} />
         </div>
       )}
-      <GenerationPanel nodeId={shown.id} />
+      <div className="canvas-node">
+        <GenerationPanel nodeId={shown.id} />
+      </div>
       <Questions />
     </CanvasContext>,
   );
@@ -109,6 +111,16 @@ test("a double click starts once and doesn't ask to stop", async () => {
   await expect.element(button("Stop generation")).toBeVisible();
   expect(generate).toHaveBeenCalledOnce();
   expect(page.getByRole("alertdialog").elements()).toEqual([]);
+});
+
+test("who types on after a press on Generate writes in the prompt and orders nothing more", async () => {
+  await show(node("a", "text", { prompt: "a" }));
+  await page.getByRole("textbox").click();
+  await userEvent.keyboard("{End} fox");
+  await button("Generate").click();
+  await userEvent.keyboard(" at night");
+  expect(promptOf(metadata("a") ?? {})).toBe("a fox at night");
+  expect(generate).toHaveBeenCalledOnce();
 });
 
 test("taking a reference out takes its mention along; the others keep their pictures", async () => {

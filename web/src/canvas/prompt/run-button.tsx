@@ -1,7 +1,9 @@
 import { ArrowUp, Square } from "lucide-react";
+import type { MouseEvent as ReactMouseEvent } from "react";
 import { cn } from "../../ui/controls/cn.ts";
 import { FOCUS_RING } from "../../ui/controls/focus.ts";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
+import { takeFocusFrom } from "../open/gestures/press.ts";
 
 export interface RunButtonProps {
   isRunning: boolean;
@@ -18,6 +20,16 @@ export const pressRun =
     else if (detail !== 2) onStop();
   };
 
+/**
+ * Who goes on typing after his press writes on in the prompt, or has the canvas's keys: on the button, each blank would
+ * order once more.
+ */
+export function passFocusOn(event: ReactMouseEvent): void {
+  event.preventDefault();
+  const written = document.activeElement?.closest("input,textarea,[contenteditable]");
+  if (!written || !event.currentTarget.closest(".canvas-node")?.contains(written)) takeFocusFrom(event.currentTarget);
+}
+
 /** The one round button of a prompt panel: it starts, and while something runs it stops. */
 export function RunButton({ isRunning, disabled, onGenerate, onStop }: RunButtonProps) {
   const { t } = useTranslation();
@@ -28,6 +40,7 @@ export function RunButton({ isRunning, disabled, onGenerate, onStop }: RunButton
       aria-label={t(isRunning ? "canvas.promptPanel.stopGeneration" : "canvas.promptPanel.generate")}
       title={t(isRunning ? "canvas.promptPanel.stop" : "canvas.promptPanel.generate")}
       disabled={disabled && !isRunning}
+      onMouseDown={passFocusOn}
       onClick={pressRun({ isRunning, onGenerate, onStop })}
       className={cn(
         "flex size-9 shrink-0 items-center justify-center rounded-full bg-foreground text-background transition-[opacity,scale] hover:opacity-90 active:scale-95 disabled:bg-(--canvas-hover) disabled:text-(--canvas-muted) disabled:active:scale-100",
