@@ -1,3 +1,4 @@
+import { Play } from "lucide-react";
 import { useRef, useState } from "react";
 import { afterEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
@@ -8,6 +9,7 @@ import { confirm, Questions } from "./confirm.tsx";
 import { Dialog, DialogContent, DialogTitle } from "./dialog.tsx";
 import { takeDoubleClicksForOne } from "./double-click.ts";
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from "./dropdown-menu.tsx";
+import { IconButton } from "./icon-button.tsx";
 import { Input } from "./input.tsx";
 import { dismissNotice, Notices, notify } from "./notify.tsx";
 import { NumericChoiceGrid } from "./numeric-choice-grid.tsx";
@@ -215,6 +217,11 @@ function Toggle() {
   );
 }
 
+function Player() {
+  const [isPlaying, setPlaying] = useState(false);
+  return <IconButton icon={Play} label={isPlaying ? "pause" : "play"} onClick={() => setPlaying(!isPlaying)} />;
+}
+
 test.each([true, false])(
   "a double click opens menus and switches once, and the next click takes it back",
   async (modal) => {
@@ -232,6 +239,7 @@ test.each([true, false])(
           <PopoverContent>in popover</PopoverContent>
         </Popover>
         <Toggle />
+        <Player />
       </>,
     );
     for (const name of ["menu", "popover"]) {
@@ -250,6 +258,8 @@ test.each([true, false])(
       await expect.element(toggle).toHaveAttribute("aria-pressed", state);
       await new Promise((done) => setTimeout(done, 600));
     }
+    await screen.getByRole("button", { name: "play" }).dblClick();
+    await expect.element(screen.getByRole("button", { name: "pause" })).toBeVisible();
     stop();
   },
 );
