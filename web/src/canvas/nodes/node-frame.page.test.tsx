@@ -267,6 +267,17 @@ test("on a narrow stack the count leaves the other buttons their place", async (
   expect(a && b && (a.right <= b.left || a.bottom <= b.top)).toBe(true);
 });
 
+test("the frame of a group keeps a line that can be seen from further away", async () => {
+  await show([node("chapter", "group", 100)]);
+  const lineAt = (k: number) => {
+    canvas.camera.set({ x: 0, y: 0, k });
+    const line = document.querySelector(".node-line") as HTMLElement;
+    return expect.poll(() => Number.parseFloat(getComputedStyle(line).borderTopWidth) * k);
+  };
+  await lineAt(0.25).toBeGreaterThanOrEqual(1);
+  await lineAt(1).toBe(2);
+});
+
 test("a title is renamed by a double click; blanks and Escape keep the old one", async () => {
   await show([node("t", "text", 100)]);
   const rename = async (keys: string) => {

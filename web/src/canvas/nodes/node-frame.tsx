@@ -3,7 +3,7 @@ import { getNodeTypeDefinition, useNodeTypeRegistryVersion } from "../../project
 import { isBuiltinNodeType } from "../../project/model/node-types.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
-import { useCanvas, useNode, useNodeView } from "../open/canvas-context.ts";
+import { useCanvas, useNode, useNodeView, useZoom } from "../open/canvas-context.ts";
 import type { NodeView, ReferenceSelectionState } from "../open/contract.ts";
 import type { OpenCanvas } from "../open/open-canvas.ts";
 import { batchCount } from "../open/view/node-extent.ts";
@@ -69,6 +69,12 @@ function ReferenceVeil({ state }: { state: ReferenceSelectionState }) {
   );
 }
 
+/** At least a pixel wide at every zoom: thinner dashes are as good as gone. */
+function GroupLine() {
+  const borderWidth = useZoom((k) => Math.max(2, Math.ceil(1 / k)));
+  return <div className="node-line" style={{ borderWidth }} />;
+}
+
 /** Everything that a node shows around its body. */
 export const NodeFrame = memo(function NodeFrame({ nodeId }: { nodeId: string }) {
   const canvas = useCanvas();
@@ -93,6 +99,7 @@ export const NodeFrame = memo(function NodeFrame({ nodeId }: { nodeId: string })
           <NodeBody node={node} isExpanded={view.isBatchExpanded} isEditing={isEditing} onStopEditing={stopEditing} />
         </div>
         {node.type === "image" && node.metadata.content && <ImageInfoLabel node={node} />}
+        {node.type === "group" && <GroupLine />}
         {reference && (reference !== "available" || isHovered) && <ReferenceVeil state={reference} />}
       </div>
       {!reference && (
