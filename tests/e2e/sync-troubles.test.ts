@@ -143,7 +143,8 @@ async function killInSync(isMoment: Moment): Promise<boolean> {
   await a.openSync();
   await a.user.button("Sync now").click();
   const outlives = a.user.button("Sync now").waitFor({ timeout: 0 });
-  const isKilled = await Promise.race([killed, outlives.then(() => false).catch(() => killed)]);
+  // The page may outlive the host for a moment, and sees the sync fail.
+  const isKilled = await Promise.race([killed, outlives.then(() => (killing ? killed : false)).catch(() => killed)]);
   relay.watch(() => undefined);
   return isKilled;
 }
