@@ -144,7 +144,10 @@ async function killInSync(isMoment: Moment): Promise<boolean> {
   await a.user.button("Sync now").click();
   const outlives = a.user.button("Sync now").waitFor({ timeout: 0 });
   // The page may outlive the host for a moment, and sees the sync fail.
-  const isKilled = await Promise.race([killed, outlives.then(() => (killing ? killed : false)).catch(() => killed)]);
+  const isKilled = await Promise.race([
+    killed,
+    outlives.then(() => (killing === undefined ? false : killed)).catch(() => killed),
+  ]);
   relay.watch(() => undefined);
   return isKilled;
 }
