@@ -97,10 +97,10 @@ async function copyWorkspace(source: string, { projectId, targetPath }: Workspac
   return target;
 }
 
-/** The old folder is gone, with the user's former home perhaps: nothing is left to copy. */
-async function takeWorkspace({ projectId, targetPath }: WorkspaceRelocationInput): Promise<string> {
+/** The old folder is gone, with the user's former home perhaps: the project's files are in the new one, or nowhere. */
+async function takeWorkspace({ projectId, targetPath }: WorkspaceRelocationInput, reason: unknown): Promise<string> {
   await assertTargetIsFree(targetPath, projectId);
-  await mkdir(targetPath, { recursive: true });
+  if (!(await readManifestAt(targetPath))) throw reason;
   return realpath(targetPath);
 }
 
@@ -120,7 +120,7 @@ export async function relocateProjectWorkspace(
     return { path: await queues.move(input.sourcePath, (source) => copyWorkspace(source, input)) };
   } catch (error) {
     if (!(await wasMissing)) throw error;
-    return { path: await takeWorkspace(input) };
+    return { path: await takeWorkspace(input, error) };
   }
 }
 

@@ -10,7 +10,7 @@ export interface ModelContext {
 }
 
 /** Taken for a writer, such a model would become the one that writes everything. */
-const SPEAKS = /tts|speech/i;
+const SPEAKS = /(?:tts|speech)(?![a-z])/i;
 
 export function inferModelCapability(name: string, channel: ModelContext = {}): ModelCapability {
   const { modality } = resolveModelRoute({

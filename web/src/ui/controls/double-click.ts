@@ -3,8 +3,7 @@ const DOUBLE_CLICK_MS = 500;
 const DOUBLE_CLICK_PX = 5;
 
 /** Some tell what they have switched by their label alone: "Play" and "Pause". */
-const stateOf = ({ ariaExpanded, ariaPressed, ariaChecked, ariaLabel }: Element): string =>
-  `${ariaExpanded} ${ariaPressed} ${ariaChecked} ${ariaLabel}`;
+const stateOf = ({ ariaExpanded }: Element): string => `${ariaExpanded}`;
 const isSamePlace = (a: PointerEvent, b: PointerEvent): boolean =>
   Math.hypot(a.clientX - b.clientX, a.clientY - b.clientY) <= DOUBLE_CLICK_PX;
 /** Whether the button is still there, though something may lie over it. */

@@ -2,6 +2,7 @@ import { randomId } from "../../../lib/ids.ts";
 import { getNodeTypePreset, isBuiltinNodeType, NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
 import { rectOf, rectsOverlap, roomAt, TITLE_HEIGHT, uncoveringSpot } from "../../../project/ops/node-placement.ts";
 import type { CanvasNode, Connection, NodeMetadata, Point, Rect, Size } from "../../../types/canvas.ts";
+import { isTextOf } from "../../../ui/i18n/runtime.ts";
 import { firstCharacters } from "../../../ui/shared/format.ts";
 import type { CanvasContent } from "../../open/board.ts";
 import { copyTitle } from "../../open/gestures/clipboard.ts";
@@ -76,7 +77,11 @@ export const titleOf = (prompt: string): string => firstCharacters(prompt, TITLE
 /** The name that somebody gave to an empty node, which keeps it. Others are called by their prompt. */
 function givenName({ type, title, metadata: { prompt = "", typedPrompt } }: CanvasNode): string | undefined {
   const own = [getNodeTypePreset(type).title, titleOf(prompt), titleOf(typedPrompt?.sent ?? "")];
-  return own.some((one) => title === one || title === copyTitle(one)) ? undefined : title || undefined;
+  const isOwn = (name: string) =>
+    own.includes(name) ||
+    (isBuiltinNodeType(type) && isTextOf(`canvas.nodeTypes.${type}`, name)) ||
+    /^Generated (Image|Video|Audio|Text)$/.test(name);
+  return isOwn(title) || own.some((one) => title === copyTitle(one)) ? undefined : title || undefined;
 }
 
 /** The node that a generation was started from, while its result is made in another one. */

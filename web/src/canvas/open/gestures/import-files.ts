@@ -133,14 +133,9 @@ export async function importFilesAt(
   await Promise.all(Array.from({ length: FILES_AT_ONCE }, work));
   const settled = await Promise.all(results);
   const added = settled.flatMap((result) => (result.status === "fulfilled" ? (board.node(result.value.id) ?? []) : []));
-  const [one, ...others] = added;
-  if (one && arrival.isAwaited()) {
-    const hasPanel = others.length === 0 && one.type !== "audio";
-    selectOnly(
-      board,
-      added.map(({ id }) => id),
-      hasPanel ? one.id : null,
-    );
+  const last = added.at(-1);
+  if (last && arrival.isAwaited()) {
+    selectOnly(board, [last.id], last.type === "audio" ? null : last.id);
     arrival.taken();
   }
   return settled;

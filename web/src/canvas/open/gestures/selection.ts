@@ -52,11 +52,7 @@ export function clickNode(
   const { selectedNodeIds: selected } = board.getState();
   if (wasSelected && isAdditive(event)) {
     select(board, new Set([...selected].filter((id) => id !== nodeId)));
-  } else if (selected.size === 1 || !isAdditive(event)) {
-    // The press kept all that were selected, for they might have been dragged. A click means this one.
-    if (selected.size > 1) select(board, new Set([nodeId]));
-    openPanel(board, node);
-  }
+  } else if (selected.size === 1) openPanel(board, node);
   leavePanel(board);
 }
 
