@@ -3,7 +3,7 @@ import { getNodeTypeDefinition, useNodeTypeRegistryVersion } from "../../project
 import { isBuiltinNodeType } from "../../project/model/node-types.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
-import { useCanvas, useNode, useNodeView, useZoom } from "../open/canvas-context.ts";
+import { useCanvas, useCanvasState, useNode, useNodeView, useZoom } from "../open/canvas-context.ts";
 import type { NodeView, ReferenceSelectionState } from "../open/contract.ts";
 import type { OpenCanvas } from "../open/open-canvas.ts";
 import { batchCount } from "../open/view/node-extent.ts";
@@ -81,7 +81,11 @@ export const NodeFrame = memo(function NodeFrame({ nodeId }: { nodeId: string })
   const node = useNode(nodeId);
   const view = useNodeView(nodeId);
   const [isEditing, setEditing] = useState(false);
-  const stopEditing = useCallback(() => setEditing(false), []);
+  const isTypedInto = useCanvasState(({ freshNodeId, dialogNodeId }) => freshNodeId === nodeId && !dialogNodeId);
+  const stopEditing = useCallback(() => {
+    setEditing(false);
+    canvas.board.set({ freshNodeId: null });
+  }, [canvas]);
   useNodeTypeRegistryVersion((state) => state.version);
   if (!node) return null;
 
@@ -96,7 +100,12 @@ export const NodeFrame = memo(function NodeFrame({ nodeId }: { nodeId: string })
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the canvas is worked on by gestures; its menus have the keys. */}
       <div className="node-box" {...lookOf(node, view)} onDoubleClick={onDoubleClick}>
         <div className="node-content" data-passive={!isInteractive(canvas.board.node(nodeId) ?? node) || undefined}>
-          <NodeBody node={node} isExpanded={view.isBatchExpanded} isEditing={isEditing} onStopEditing={stopEditing} />
+          <NodeBody
+            node={node}
+            isExpanded={view.isBatchExpanded}
+            isEditing={isEditing || isTypedInto}
+            onStopEditing={stopEditing}
+          />
         </div>
         {node.type === "image" && node.metadata.content && <ImageInfoLabel node={node} />}
         {node.type === "group" && <GroupLine />}

@@ -1,4 +1,6 @@
+import { flushSync } from "react-dom";
 import { keepPageUnselected } from "../../ui/controls/select-all.ts";
+import { togglePanel } from "../open/actions/change-node.ts";
 import { copySelection } from "../open/gestures/clipboard.ts";
 import { deleteConnection } from "../open/gestures/connection-drag.ts";
 import { deleteNodes } from "../open/gestures/delete-nodes.ts";
@@ -69,6 +71,24 @@ function leaveNode({ key, target, isComposing }: KeyboardEvent): void {
   if (target.closest(".canvas-node, .node-panel")) target.blur();
 }
 
+/**
+ * Whoever types with a node selected means its text or prompt: letters that went nowhere would be followed by a
+ * Backspace, which deletes the node.
+ */
+function typeInNode(canvas: OpenCanvas, { key, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
+  if (key.length > 1 || key === " " || ctrlKey || metaKey || altKey) return;
+  const { dialogNodeId, selectedNodeIds } = canvas.board.getState();
+  const [id] = selectedNodeIds;
+  // At once: the letter goes where the focus is after this.
+  if (!dialogNodeId && id && selectedNodeIds.size === 1) {
+    const isText = canvas.board.node(id)?.type === "text";
+    flushSync(() => (isText ? canvas.board.set({ freshNodeId: id }) : togglePanel(canvas.board, id)));
+  }
+  const prompt = document.querySelector<HTMLElement>(".node-panel [role=textbox]");
+  prompt?.focus({ preventScroll: true });
+  if (prompt) getSelection()?.modify("move", "forward", "documentboundary");
+}
+
 /** On Linux, letting go of the middle button pastes whatever text is selected anywhere, this long after it at most. */
 const MIDDLE_PASTE = 150;
 
@@ -99,6 +119,7 @@ export function listenToKeys(canvas: OpenCanvas): () => void {
       if (event.defaultPrevented) return;
       if (isEditableTarget(event.target)) leaveNode(event);
       else if (findShortcut(event, canvas)?.run(canvas)) event.preventDefault();
+      else if (!isCovered(canvas)) typeInNode(canvas, event);
       keepPageUnselected(event);
     },
     { signal },
