@@ -10,6 +10,14 @@ export interface HistoryOptions {
   /** Brings nodes from the past up to the present: a run that ended meanwhile must not go on spinning. */
   revive?: (content: CanvasContent) => CanvasContent;
   delay?: (callback: () => void, ms: number) => () => void;
+  /** The steps of the last visit. What has changed since then is woven into them. */
+  left?: CanvasSteps;
+}
+
+export interface CanvasSteps {
+  done: CanvasContent[];
+  committed: CanvasContent;
+  undone: CanvasContent[];
 }
 
 export interface CanvasHistory {
@@ -23,7 +31,8 @@ export interface CanvasHistory {
   canRedo(): boolean;
   /** Everything that undo or redo could bring back: their media must stay. */
   snapshots(): CanvasContent[];
-  dispose(): void;
+  /** Ends it, and gives what the next visit can still take back. */
+  dispose(): CanvasSteps;
 }
 
 const browserDelay = (callback: () => void, ms: number) => {
@@ -43,10 +52,11 @@ const isUnchanged = (before: CanvasContent | undefined, after: CanvasContent): b
 
 /** Steps back through what the user did. What happened by itself is woven into every step and never undone. */
 export function createCanvasHistory(board: Board, options: HistoryOptions = {}): CanvasHistory {
-  const { revive = (content) => content, delay = browserDelay } = options;
-  let undone: CanvasContent[] = [];
-  let done: CanvasContent[] = [];
+  const { revive = (content) => content, delay = browserDelay, left } = options;
   let committed = contentOf(board.getState());
+  const goOn = (steps: CanvasContent[]) => steps.map((one) => rebaseContent(one, left?.committed ?? one, committed));
+  let undone = goOn(left?.undone ?? []);
+  let done = goOn(left?.done ?? []);
   let cancel: (() => void) | null = null;
   /** The text field that all edits since the last step went into, if it was one, and that of the last step. */
   let field: string | undefined;
@@ -146,8 +156,10 @@ export function createCanvasHistory(board: Board, options: HistoryOptions = {}):
     canRedo: () => undone.length > 0,
     snapshots: () => [...done, committed, ...undone],
     dispose() {
+      if (cancel) commit();
       stop();
       unlisten();
+      return { done, committed, undone };
     },
   };
 }

@@ -10,7 +10,7 @@ import { takeFocusFrom } from "./gestures/press.ts";
 import { resizeGesture } from "./gestures/resize-node.ts";
 import { clickNode, holdNode } from "./gestures/selection.ts";
 import { chosenTool } from "./gestures/tool.ts";
-import { type CanvasHistory, createCanvasHistory, type HistoryOptions } from "./history.ts";
+import { type CanvasHistory, type CanvasSteps, createCanvasHistory, type HistoryOptions } from "./history.ts";
 import type { GenerationAborts } from "./host-contract.ts";
 import { type MediaRenewal, renewMedia } from "./renew-media.ts";
 import { followTyping, type Typing } from "./typing.ts";
@@ -35,7 +35,7 @@ export interface OpenCanvas {
   typing(since?: number): Typing[];
   /** The record that each frame has drawn last. */
   readonly faces: Map<string, CanvasNode>;
-  dispose(): void;
+  dispose(): CanvasSteps;
 }
 
 export interface CanvasToOpen {
@@ -93,9 +93,9 @@ export function openCanvas({ projectId, canvasId, content, viewport, history: op
     },
     dispose() {
       media.stop();
-      history.dispose();
       frames.dispose();
       camera.dispose();
+      return history.dispose();
     },
   };
   return canvas;
