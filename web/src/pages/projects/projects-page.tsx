@@ -1,10 +1,12 @@
 import { FolderOpen, Plus } from "lucide-react";
 import { useState } from "react";
-import { useNavigate } from "react-router";
+import { Link, useNavigate } from "react-router";
 import { HOME_PROJECT_ID } from "../../project/store/project-records.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { Button } from "../../ui/controls/button.tsx";
+import { cn } from "../../ui/controls/cn.ts";
 import { EmptyState } from "../../ui/controls/empty-state.tsx";
+import { FOCUS_RING } from "../../ui/controls/focus.ts";
 import { InlineNotice } from "../../ui/controls/inline-notice.tsx";
 import { LoadingSpinner } from "../../ui/controls/loading-spinner.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
@@ -28,6 +30,8 @@ export function ProjectsPage() {
   const { opening, carried } = useModeQuery();
   const [creating, setCreating] = useState(false);
   const shown = projects.filter(({ id }) => id !== HOME_PROJECT_ID);
+  // The sidebar has them too, but stays narrow in a small window.
+  const loose = projects.find(({ id }) => id === HOME_PROJECT_ID)?.canvases ?? [];
 
   if (opening) return <Waiting text={t("canvas.opening")} />;
 
@@ -47,7 +51,7 @@ export function ProjectsPage() {
       <PageHeader title={t("projects.title")} description={t("projects.subtitle")} actions={createButton} />
       {!hydrated && <Waiting text={t("canvas.loading")} />}
       {hydrationStatus === "error" && <InlineNotice kind="error">{t("composer.errors.notReady")}</InlineNotice>}
-      {hydrated && hydrationStatus !== "error" && shown.length === 0 && (
+      {hydrated && hydrationStatus !== "error" && shown.length === 0 && loose.length === 0 && (
         <EmptyState
           icon={FolderOpen}
           title={t("projects.emptyTitle")}
@@ -64,6 +68,23 @@ export function ProjectsPage() {
             </li>
           ))}
         </ul>
+      )}
+      {loose.length > 0 && (
+        <section className="flex flex-col gap-3">
+          <h2 className="text-muted-foreground text-sm">{t("sidebar.uncategorized")}</h2>
+          <ul className="grid grid-cols-1 gap-3 sm:grid-cols-2 xl:grid-cols-3">
+            {loose.map(({ id, title }) => (
+              <li key={id}>
+                <Link
+                  to={`/canvas/${HOME_PROJECT_ID}/${id}`}
+                  className={cn("block truncate rounded-xl border border-border bg-card px-4 py-3", FOCUS_RING)}
+                >
+                  {title}
+                </Link>
+              </li>
+            ))}
+          </ul>
+        </section>
       )}
       <CreateProjectDialog open={creating} onClose={() => setCreating(false)} onCreate={create} />
       <ProjectDeleteDialog />
