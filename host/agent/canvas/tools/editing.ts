@@ -48,7 +48,7 @@ export function createEditingTools({ snapshot, emit }: CanvasTools) {
           y: number(),
           width: number(),
           height: number(),
-          metadata: record,
+          metadata: { ...record, description: "文本节点的正文为 content" },
         },
         ["nodeType"],
       ),
@@ -70,8 +70,8 @@ export function createEditingTools({ snapshot, emit }: CanvasTools) {
       name: "canvas_create_text_nodes",
       label: "批量创建文本节点",
       description:
-        "批量创建文本节点（content 为正文，title 为标题）。适合标题/段落/脚本/说明等。direction=row/column 控制排列方向。",
-      promptSnippet: "批量创建文本节点（content 为正文，title 为标题），可指定排列方向。",
+        "批量创建文本节点（text 为正文，title 为标题，只在选中时显示：要让人看到的字都写进 text）。适合标题/段落/脚本/说明等。direction=row/column 控制排列方向。",
+      promptSnippet: "批量创建文本节点（text 为正文，title 为标题），可指定排列方向。",
       parameters: fields(
         {
           items: listOf(fields({ text: text(), title: text(), width: number(), height: number() }, ["text"]), {
@@ -231,7 +231,7 @@ export function createEditingTools({ snapshot, emit }: CanvasTools) {
 }
 
 const APPLY_DESCRIPTION = `直接应用一组画布操作。每条操作的标准写法：
-{type:"add_node", nodeType, title?, position?{x,y}, anchorNodeIds?}
+{type:"add_node", nodeType, title?, position?{x,y}, anchorNodeIds?, metadata?{content}}
 {type:"add_text_nodes", items:[{text,title?}], direction?, gap?}
 {type:"update_node", id, patch?{title,position,width,height}, metadata?}
 {type:"delete_node", ids:[...]}

@@ -128,7 +128,8 @@ export const createScriptAssetTool = (tools: CanvasTools): ToolDefinition =>
         const state = existing ? "未生成参考图" : "槽位已建、未生成参考图";
         return send(`${head}；${state}（默认不生成，用户明确许可后传 generate=true）。${use}`);
       }
-      if (slots.some(({ state }) => state === "ready")) return send(`${head}；已有参考图，跳过生成。${use}`);
+      if (slots.some(({ state }) => state === "ready"))
+        return send(`${head}；已有参考图，跳过生成。${use}。${NEW_LOOK}`);
       const running = nodes.find(
         (node) => fieldsOf(node.metadata.scriptEntityRef)?.entityId === entityId && isAtWork(node),
       );
@@ -164,6 +165,10 @@ export const createScriptAssetTool = (tools: CanvasTools): ToolDefinition =>
       );
     },
   });
+
+/** What the entity's new words don't change. */
+const NEW_LOOK =
+  "分镜图仍会使用旧参考图。要换造型：用 canvas_run_generation 从旧参考图改出新图，以新实体名和 refNodeIds 绑定，再把相关镜头的 entityRefs 改为新实体名";
 
 const newSlots = (count: number): EntityRefSlot[] =>
   Array.from({ length: count }, (_, index) => newRefSlot(index === 0 ? "sheet" : `sheet ${index + 1}`));

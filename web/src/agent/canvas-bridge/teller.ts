@@ -5,6 +5,7 @@ import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { usesPlan } from "../../generation/config/model-config.ts";
 import { useManagedCatalog } from "../../generation/sources/managed-catalog.ts";
 import { loadManagedModels } from "../../generation/sources/managed-models.ts";
+import { NODE_GONE } from "../../generation/tasks/record.ts";
 import { useRemoteTaskStore } from "../../generation/tasks/task-store.ts";
 import type {
   AgentGenerationTask,
@@ -149,6 +150,9 @@ function listEntities(): AgentScriptEntity[] | undefined {
   );
 }
 
+/** Whoever reads only that it failed orders it anew. */
+const NODE_WAS_DELETED = "节点已被删除：撤销删除会带回结果，用户没有要求就不要重新生成";
+
 const isoTime = (time: number) => new Date(time).toISOString();
 
 function taskOf({ task, runId }: NodeTask): AgentGenerationTask {
@@ -164,7 +168,7 @@ function taskOf({ task, runId }: NodeTask): AgentGenerationTask {
     ...(phase && { phase }),
     ...(progress !== undefined && { progress }),
     ...(remoteTaskId && { remoteTaskId }),
-    ...(error && { error }),
+    ...(error && { error: error === NODE_GONE ? NODE_WAS_DELETED : error }),
     ...(isLost(task) && { nodeButton: offerOf(task) }),
     submittedAt: isoTime(submittedAt),
     deadlineAt: isoTime(deadlineAt),

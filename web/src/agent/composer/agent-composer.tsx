@@ -1,6 +1,7 @@
 import { ArrowUp, Square, Zap } from "lucide-react";
 import { type DragEvent, type ReactNode, type Ref, useImperativeHandle, useRef } from "react";
 import type { AgentApprovalMode } from "../../lib/desktop/agent.ts";
+import { cn } from "../../ui/controls/cn.ts";
 import { IconButton } from "../../ui/controls/icon-button.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import type { PromptAttachment } from "../state/panel-store.ts";
@@ -87,7 +88,10 @@ export function AgentComposer({
     <div
       ref={frame}
       data-slot="agent-composer"
-      className="@container rounded-2xl border border-input bg-card p-1.5 transition-colors focus-within:border-ring"
+      className={cn(
+        "@container rounded-2xl border border-input bg-card p-1.5 transition-colors",
+        !isLocked && "focus-within:border-ring",
+      )}
       onDragOver={(event) => dropsFiles(event) && event.preventDefault()}
       onDrop={(event) => {
         if (!dropsFiles(event)) return;

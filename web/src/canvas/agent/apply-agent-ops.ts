@@ -2,6 +2,7 @@ import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { resolveCapabilityModel } from "../../generation/config/model-config.ts";
 import { applyCanvasAgentOps } from "../../project/ops/apply-canvas-ops.ts";
 import { type CanvasOp, isFields, isText, normalizeCanvasOp } from "../../project/ops/canvas-op.ts";
+import { boundingBoxOf, rectOf } from "../../project/ops/node-placement.ts";
 import type { ModelDefaults } from "../../project/ops/outcome.ts";
 import { projectsRead } from "../../project/store/projects-read.ts";
 import type { CanvasOpReceipt, CanvasSnapshot } from "../../types/canvas.ts";
@@ -9,6 +10,7 @@ import { endpointDefaults } from "../node-settings/model-change.ts";
 import { canvasHost, lentCanvas, whenCanvasOpens } from "../open/canvas-host.ts";
 import { leavePanel } from "../open/gestures/selection.ts";
 import type { CanvasEdit, CanvasHost } from "../open/host-contract.ts";
+import { revealNodes, revealResult } from "../open/view/reveal-panel.ts";
 import { areEntitiesRead, assignEntityRef, resolveShotRefs, UNREAD, upsertEntity } from "./entities.ts";
 import { invalid, type OpOutcome, skipped } from "./outcome.ts";
 import { deletionRefusal } from "./paid-work.ts";
@@ -37,7 +39,11 @@ export const applyAgentOps = (canvasId: string, ops: unknown, askedAt?: number):
   inTurn(canvasId, async () => {
     const entries = (Array.isArray(ops) ? ops : []).map((value): Entry => ({ value, op: normalizeCanvasOp(value) }));
     await projectsRead();
-    await carryOut(canvasHost(canvasId), entries, askedAt);
+    const host = canvasHost(canvasId);
+    const before = new Set(host.getNodes().map(({ id }) => id));
+    await carryOut(host, entries, askedAt);
+    const made = entries.flatMap(({ outcome }) => outcome?.nodeIds ?? []).filter((id) => !before.has(id));
+    if (askedAt !== undefined) showMade(canvasId, [...new Set(made)], askedAt);
     return entries.map(({ value, outcome = invalid("op 结构无法解析") }, opIndex) => {
       const opType = isFields(value) && isText(value.type) ? value.type : "unknown";
       return { opIndex, opType, ...outcome };
@@ -88,6 +94,28 @@ function holdsNode(canvasId: string): boolean {
   if (!canvas) return false;
   const { draggingNode, resizingNode } = canvas.board.getState();
   return draggingNode || resizingNode || Boolean(document.activeElement?.matches(TEXT_BOX));
+}
+
+/**
+ * Shows what an agent has made as "Generate" does: to whoever has nothing in hand but what it was made of, and has
+ * looked nowhere else since he asked.
+ */
+function showMade(canvasId: string, made: readonly string[], askedAt: number): void {
+  const canvas = lentCanvas(canvasId);
+  const [first] = made;
+  if (!canvas || !first || holdsNode(canvasId) || canvas.camera.setAt() > askedAt) return;
+  const { board } = canvas;
+  const { connections, selectedNodeIds, dialogNodeId, ...now } = board.getState();
+  if (now.editor || now.boxSelection || now.connecting || now.referenceTargetId || now.selectedConnectionId) return;
+  if (now.contextMenu || now.connectionMenu || now.createMenuPosition) return;
+  const sources = connections.filter(({ toNodeId }) => made.includes(toNodeId)).map(({ fromNodeId }) => fromNodeId);
+  const selected = [...selectedNodeIds];
+  const isOwn = !dialogNodeId && ownSelections.get(canvasId) === selected.join();
+  if (!isOwn && !selected.every((id) => sources.includes(id))) return;
+  const source = dialogNodeId ?? sources[0];
+  const area = boundingBoxOf(made.flatMap((id) => board.node(id) ?? []).map(rectOf));
+  if (source && made.length === 1) revealResult(canvas, source, first);
+  else if (area) revealNodes(canvas, area);
 }
 
 const IN_EDITOR = "用户正在编辑器中编辑该节点，未删除；请稍后再试";

@@ -5,6 +5,7 @@ import type { GenerationMode } from "../../types/canvas.ts";
 import { generateFromNode } from "../generation/generate-node.ts";
 import { generationModeOf, promptToSendAgain } from "../generation/prompt-text.ts";
 import { findNode } from "../generation/run.ts";
+import { noteFilmOfFrame } from "../generation/script/note-film.ts";
 import { generateShotStoryboard } from "../generation/script/storyboard.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
 import { applied, idText, invalid, missingNode, type OpOutcome, skipped } from "./outcome.ts";
@@ -62,6 +63,7 @@ export async function startGeneration(host: CanvasHost, op: CanvasOp): Promise<O
     generateFromNode(aside, nodeId, mode, prompt, {
       onStarted({ nodeId: resultId, taskIds: [taskId] }) {
         const task = useRemoteTaskStore.getState().tasks.find(({ id }) => id === taskId);
+        if (mode === "video") noteFilmOfFrame(host, resultId);
         const reason = `${way.note}${taskId ? "" : WITHOUT_TASK}`;
         answer(
           applied({

@@ -1,9 +1,5 @@
 import { isAtWork } from "../../lib/script/node-picture.ts";
-import {
-  addShotVideoVersion,
-  existingShotVideoVersions,
-  promoteShotVideoVersion,
-} from "../../lib/script/shot-nodes.ts";
+import { existingShotVideoVersions, promoteShotVideoVersion } from "../../lib/script/shot-nodes.ts";
 import { scriptOf, withScript } from "../../project/model/script-node.ts";
 import type { CanvasNode, Connection, NodeMetadata } from "../../types/canvas.ts";
 import type { ScriptOutput } from "../../types/script.ts";
@@ -12,6 +8,7 @@ import { connectionBetween } from "../generation/lineage.ts";
 import { errorText, findNode, type RunOptions } from "../generation/run.ts";
 import { isEmptyPlace, withComingNode } from "../generation/script/coming-node.ts";
 import { placeEntityPictures } from "../generation/script/entity-pictures.ts";
+import { noteFilm } from "../generation/script/note-film.ts";
 import { readyFrame } from "../generation/script/ready-frame.ts";
 import { resolveNodeGenerationConfig } from "../node-settings/node-config.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
@@ -64,20 +61,6 @@ export interface ShotFilmOptions extends Omit<RunOptions, "title"> {
   /** All settings of this film. By default it is made as the shot's last one, the first as the script says. */
   settings?: NodeMetadata;
 }
-
-/** Notes a film as the current one of its shot. */
-const noteFilm = (host: CanvasHost, scriptNodeId: string, shotId: string, filmId: string): void =>
-  host.setNodes((nodes) =>
-    withOutput(nodes, scriptNodeId, ({ expandedShotNodes, shotVideoVersions }) => {
-      const before = expandedShotNodes?.[shotId];
-      const versions = shotVideoVersions?.[shotId] ?? (before ? addShotVideoVersion([], before) : []);
-      const next = promoteShotVideoVersion(versions, filmId) ?? addShotVideoVersion(versions, filmId);
-      return {
-        expandedShotNodes: { ...expandedShotNodes, [shotId]: filmId },
-        shotVideoVersions: { ...shotVideoVersions, [shotId]: next },
-      };
-    }),
-  );
 
 /**
  * Makes a film of a confirmed shot: its first one, or another version, which is the current one at once. Whatever

@@ -63,8 +63,10 @@ export const addNode: OpHandler = (canvas, op, { opIndex, initial, modelDefaults
   const hasPoint = !isAbsent(op.position) || !isAbsent(op.x) || !isAbsent(op.y);
   const findSpot = () => {
     // New nodes go beside what was selected before the list, whatever the list has selected since.
-    const state = { ...canvas, selectedNodeIds: initial.selectedNodeIds, viewportSize: initial.viewportSize };
-    const spot = findFreeNodePosition(state, { width, height }, { referenceNodeIds: textsIn(op.anchorNodeIds) });
+    const referenceNodeIds = textsIn(op.anchorNodeIds).filter((id) => canvas.nodes.some((node) => node.id === id));
+    const selectedNodeIds = referenceNodeIds.length > 0 ? [] : initial.selectedNodeIds;
+    const state = { ...canvas, selectedNodeIds, viewportSize: initial.viewportSize };
+    const spot = findFreeNodePosition(state, { width, height }, { referenceNodeIds });
     return uncoveringSpot(canvas.nodes, spot, { width, height });
   };
   const position = hasPoint ? toPoint(op.position ?? { x: op.x ?? 0, y: op.y ?? 0 }) : findSpot();

@@ -37,6 +37,8 @@ const prefersStillness = () => globalThis.matchMedia?.("(prefers-reduced-motion:
 export interface Camera {
   get(): Viewport;
   set(viewport: Viewport): void;
+  /** When it was set last, by `performance.now()`; flights, which the program begins, don't count. */
+  setAt(): number;
   /** Tells the listeners now. For those who are called once a frame anyway: the next frame would be one too late. */
   flush(): void;
   /** The surface's place on the page, in pixels. */
@@ -58,6 +60,7 @@ export interface Camera {
 
 export function createCamera(initial: Viewport = { x: 0, y: 0, k: 1 }, clock: Clock = browserClock): Camera {
   let view = initial;
+  let setAt = 0;
   let box: Rect = { x: 0, y: 0, width: 1200, height: 720 };
   let cancelFrame: (() => void) | null = null;
   let cancelFlight: (() => void) | null = null;
@@ -85,8 +88,10 @@ export function createCamera(initial: Viewport = { x: 0, y: 0, k: 1 }, clock: Cl
     get: () => view,
     set(next) {
       land();
+      setAt = clock.now();
       move(next);
     },
+    setAt: () => setAt,
     flush() {
       if (cancelFrame) flush();
     },
