@@ -78,11 +78,12 @@ async function occupy(address: string, receive: (text: string) => boolean): Prom
     socket.on("error", () => {});
     socket.on("data", (part) => {
       text += part;
-    });
-    socket.on("end", () => {
-      if (text === mark) isOurs = true;
+      // Pipes of Windows have no half end: a line is whole when its break is there.
+      if (!text.endsWith("\n")) return;
+      const line = text.slice(0, -1);
+      if (line === mark) isOurs = true;
       // Without an answer it ends with this program.
-      if (text === mark || receive(text)) socket.end(TAKEN);
+      if (line === mark || receive(line)) socket.end(TAKEN);
     });
   });
   if (await listen(server, address)) return server;
@@ -117,7 +118,7 @@ async function send(address: string, text: string): Promise<boolean> {
   let answer = "";
   try {
     await once(socket, "connect");
-    socket.end(text);
+    socket.write(`${text}\n`);
     socket.setEncoding("utf8").on("data", (part) => {
       answer += part;
     });
