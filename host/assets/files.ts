@@ -127,7 +127,7 @@ export const stageCopy = (target: string, source: string): Promise<StagedFile> =
 /** For a whole file, flushed already: it is moved. The folder for it may have gone to another disk meanwhile. */
 export async function stageMoved(target: string, source: string): Promise<StagedFile> {
   try {
-    return await stage(target, (path) => rename(source, path));
+    return await stage(target, (path) => renameWhenFree(source, path));
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
     return stageCopy(target, source);
@@ -136,7 +136,7 @@ export async function stageMoved(target: string, source: string): Promise<Staged
 
 export async function publish({ path, target }: StagedFile): Promise<void> {
   try {
-    await rename(path, target);
+    await renameWhenFree(path, target);
   } catch (error) {
     await remove(path);
     throw error;
@@ -261,4 +261,22 @@ export async function resolveInside(
   if (!withinRoot(root, resolved)) return undefined;
   const real = await realPathOfNearest(resolved).catch(() => undefined);
   return real !== undefined && withinRoot(root, real) ? resolved : undefined;
+}
+
+const BUSY = ["EPERM", "EACCES", "EBUSY"];
+/** On Windows nothing takes the place of a file that someone reads: scanners and indexers look at each new one for a moment. */
+async function renameWhenFree(
+  from: string,
+  to: string,
+  patience = process.platform === "win32" ? 5000 : 0,
+): Promise<void> {
+  for (let wait = 10; ; wait = Math.min(wait * 2, 200)) {
+    try {
+      return await rename(from, to);
+    } catch (error) {
+      if (patience <= 0 || !BUSY.includes((error as NodeJS.ErrnoException).code ?? "")) throw error;
+    }
+    patience -= wait;
+    await new Promise((resolve) => setTimeout(resolve, wait));
+  }
 }
