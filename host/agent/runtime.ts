@@ -54,6 +54,8 @@ export function createRuntimeFactory(parts: RuntimeParts): CreateRuntime {
         enableInstallTelemetry: false,
         // Some models think for long before their first word.
         httpIdleTimeoutMs: 0,
+        // As long as it takes to change to another network.
+        retry: { maxRetries: 6 },
       }),
       resourceLoaderOptions: {
         extensionFactories: [

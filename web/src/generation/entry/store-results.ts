@@ -71,7 +71,8 @@ async function readPicture(address: string): Promise<Blob> {
 
 export async function storeGeneratedImage(image: string, target?: CanvasAssetTarget): Promise<StoredMedia> {
   let picture: Blob | string = image;
-  if (/^https?:/i.test(image)) {
+  const end = Date.now() + IMAGE_TIMEOUT;
+  while (picture === image && /^https?:/i.test(image)) {
     try {
       picture = await readPicture(image);
     } catch (error) {
@@ -80,7 +81,9 @@ export async function storeGeneratedImage(image: string, target?: CanvasAssetTar
       if (error instanceof RequestError) throw error;
       // It is paid for, and most addresses that nobody may read can still be shown.
       const meta = await loadImageMeta(image);
-      if (meta) tellOfLink();
+      // What can't even be shown waits for the network.
+      if (!meta && Date.now() < end) continue;
+      tellOfLink();
       return { url: image, storageKey: "", ...meta, bytes: 0, mimeType: "" };
     }
   }

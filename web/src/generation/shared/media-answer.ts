@@ -44,10 +44,16 @@ export const downloadFresh = (address: string, signal?: AbortSignal): Promise<Bl
 export const isLasting = (error: unknown): boolean =>
   error instanceof DownloadStatusError ? error.status < 500 && error.status !== 429 : !window.lumavane?.agent;
 
+/** No medium is a web page: it comes from whoever stands between, such as a hotel's sign-in. */
+const assertNoPortal = (blob: Blob): Blob => {
+  if (blob.type.startsWith("text/html")) throw new Error("A page came in place of a medium");
+  return blob;
+};
+
 /** The bytes of a finished result. It is paid for: a busy service and a short break of the network are waited out. */
 export const downloadResult = (address: string, signal?: AbortSignal): Promise<Blob> =>
   insist(
-    () => downloadFresh(address, signal),
+    () => downloadFresh(address, signal).then(assertNoPortal),
     ASK_AGAIN_MS,
     (error) => !signal?.aborted && !isLasting(error),
   );

@@ -49,6 +49,7 @@ export async function openStream(url: string, { headers, body, signal }: StreamR
           controller.close();
         };
         request.onerror = () => fail(new AxiosError("Network Error", AxiosError.ERR_NETWORK));
+        request.ontimeout = request.onerror;
         request.onabort = () => fail(signal?.reason ?? new DOMException("Aborted", "AbortError"));
       },
       cancel: stop,

@@ -101,7 +101,9 @@ export class TaskRun {
       return this.#end(this.#desk.unknownSubmission(task.id));
     }
     if (now >= task.deadlineAt) {
-      if (isKeptThere(task) || this.#lateLooks === LATE_LOOKS) return this.#end({ status: "timed_out" });
+      // Whoever comes long after it was asleep, or closed.
+      const isOnTime = this.#lateLooks === 0 && now < task.deadlineAt + POLL_INTERVAL_MS;
+      if ((isKeptThere(task) && isOnTime) || this.#lateLooks === LATE_LOOKS) return this.#end({ status: "timed_out" });
       this.#lateLooks += 1;
     }
     const query = prepareQuery(services, task, task.remoteTaskId);
