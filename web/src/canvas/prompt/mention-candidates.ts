@@ -22,7 +22,8 @@ const lookOf = (kind: ReferenceInput["type"], url: string | undefined): Pick<Men
 
 const iconOf = (kind: ReferenceInput["type"]) => createElement(KIND_ICONS[kind], { className: "size-4" });
 
-const assetCandidates = (assets: readonly AssetCandidate[]): CandidateGroup => ({
+/** The same for as long as the library is: it may be long, and a prompt is told of every letter. */
+export const assetGroup = (assets: readonly AssetCandidate[]): CandidateGroup => ({
   title: translate("canvas.composer.groupAssets"),
   mentions: assets.map((asset) => ({
     id: `asset:${asset.assetId}`,
@@ -53,10 +54,10 @@ export const referenceMentions = (references: readonly ComposerReference[]): Men
 
 export const referenceCandidates = (
   references: readonly ComposerReference[],
-  assets: readonly AssetCandidate[],
+  assets: CandidateGroup,
 ): CandidateGroup[] => [
   { title: translate("canvas.composer.groupCanvas"), mentions: referenceMentions(references) },
-  assetCandidates(assets),
+  assets,
 ];
 
 const videoUrl = (input: ReferenceInput) => (input.type === "video" ? input.video?.url : undefined);
@@ -66,10 +67,7 @@ function inputDetail(input: ReferenceInput): string {
   return (input.type === "text" && input.text) || input.title;
 }
 
-export const inputCandidates = (
-  inputs: readonly ReferenceInput[],
-  assets: readonly AssetCandidate[],
-): CandidateGroup[] => [
+export const inputCandidates = (inputs: readonly ReferenceInput[], assets: CandidateGroup): CandidateGroup[] => [
   {
     title: translate("canvas.composer.groupCanvas"),
     mentions: inputs.map((input) => {
@@ -84,5 +82,5 @@ export const inputCandidates = (
       };
     }),
   },
-  assetCandidates(assets),
+  assets,
 ];

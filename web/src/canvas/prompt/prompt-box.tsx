@@ -5,7 +5,7 @@ import { useTranslation } from "../../ui/i18n/runtime.ts";
 import type { ReferenceInput } from "../generation/reference-input.ts";
 import { drawLabels, drawTokens } from "./draw-prompt.ts";
 import { MentionBox, type MentionBoxProps } from "./mention-box.tsx";
-import { inputCandidates, referenceCandidates } from "./mention-candidates.ts";
+import { assetGroup, inputCandidates, referenceCandidates } from "./mention-candidates.ts";
 
 const NO_ASSETS: readonly AssetCandidate[] = [];
 
@@ -28,10 +28,12 @@ export function PromptBox({
   ...props
 }: BoxProps & { references: readonly ComposerReference[] }) {
   const { language } = useTranslation();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: as below.
+  const assets = useMemo(() => assetGroup(assetCandidates), [assetCandidates, language]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: chips and candidates are named in the language of the moment.
   const [draw, groups] = useMemo(
-    () => [drawLabels(references, assetCandidates), referenceCandidates(references, assetCandidates)] as const,
-    [references, assetCandidates, language],
+    () => [drawLabels(references, assetCandidates), referenceCandidates(references, assets)] as const,
+    [references, assets, language],
   );
   return <MentionBox {...props} draw={draw} groups={groups} />;
 }
@@ -43,10 +45,12 @@ export function ComposedPromptBox({
   ...props
 }: BoxProps & { inputs: readonly ReferenceInput[] }) {
   const { language } = useTranslation();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: as below.
+  const assets = useMemo(() => assetGroup(assetCandidates), [assetCandidates, language]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: chips and candidates are named in the language of the moment.
   const [draw, groups] = useMemo(
-    () => [drawTokens(inputs, assetCandidates), inputCandidates(inputs, assetCandidates)] as const,
-    [inputs, assetCandidates, language],
+    () => [drawTokens(inputs, assetCandidates), inputCandidates(inputs, assets)] as const,
+    [inputs, assets, language],
   );
   return <MentionBox {...props} draw={draw} groups={groups} keepsFocused />;
 }

@@ -1,5 +1,6 @@
 import type { LucideIcon } from "lucide-react";
 import { type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
+import { useNearView } from "../shared/use-near-view.ts";
 import { AnchoredPopover } from "./anchored-popover.tsx";
 import { cn } from "./cn.ts";
 import { isImeComposing } from "./editable/keyboard.ts";
@@ -207,9 +208,15 @@ function MentionList<M extends Mention>({ groups, active, onChoose }: MentionLis
 
 function Thumb({ icon: Icon, preview, thumbnail }: Mention) {
   const media = "size-full object-cover";
+  const place = useRef<HTMLSpanElement>(null);
+  // A library has thousands, and each reads its file.
+  const isNear = useNearView(place);
   return (
-    <span className="flex size-9 shrink-0 items-center justify-center overflow-hidden rounded-lg bg-(--canvas-hover) text-(--canvas-muted)">
-      {thumbnail}
+    <span
+      ref={place}
+      className="flex size-9 shrink-0 items-center justify-center overflow-hidden rounded-lg bg-(--canvas-hover) text-(--canvas-muted)"
+    >
+      {isNear && thumbnail}
       {preview?.kind === "image" && <img src={preview.url} alt="" className={media} />}
       {preview?.kind === "video" && <video src={preview.url} muted preload="metadata" className={media} />}
       {!preview && !thumbnail && <Icon className="size-4" aria-hidden />}
