@@ -71,6 +71,7 @@ interface RemoteMediaTaskBase {
   error?: string;
   /** Its service says itself that it has failed, so that only another generation can help. */
   hasNoResult?: boolean;
+  wasRefused?: boolean;
   lastPolledAt?: number;
   queryRetryStartedAt?: number;
   recoveryRequested?: boolean;

@@ -30,7 +30,7 @@ const hasCode = (error: unknown, codes: readonly string[]) =>
   withCauses(error).some((one) => codes.includes(String(record(one).code)));
 
 /** The status with which the service answered, if it did. */
-function answeredStatus(error: unknown): number | undefined {
+export function answeredStatus(error: unknown): number | undefined {
   const statuses = withCauses(error).flatMap((one) => [record(one).status, record(record(one).response).status]);
   return statuses.find((status): status is number => typeof status === "number" && status >= 400);
 }

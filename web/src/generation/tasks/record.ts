@@ -58,6 +58,7 @@ export type TaskPatch = Partial<
     | "progress"
     | "error"
     | "hasNoResult"
+    | "wasRefused"
     | "remoteTaskId"
     | "deadlineAt"
     | "lastPolledAt"
@@ -118,6 +119,7 @@ const isTask = shape({
   progress: optional(isNumber),
   error: optional(isText),
   hasNoResult: optional((value) => typeof value === "boolean"),
+  wasRefused: optional((value) => typeof value === "boolean"),
   lastPolledAt: optional(isNumber),
   queryRetryStartedAt: optional(isNumber),
   recoveryRequested: optional((value) => typeof value === "boolean"),

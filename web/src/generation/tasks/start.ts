@@ -203,7 +203,7 @@ export async function startGeneration(desk: TaskDesk, request: RemoteGenerationR
     if (await keepFirst(desk, task)) {
       request.onRecorded?.(task);
       const send = await prepareSending(request, context, plan, adapter).catch(async (error: unknown) => {
-        await desk.end(id, { status: "failed", error: formatGenerationError(error) });
+        await desk.end(id, { status: "failed", error: formatGenerationError(error), wasRefused: true });
       });
       if (send && desk.findActive(id)) await submitTask(desk, task, send, stop);
     }

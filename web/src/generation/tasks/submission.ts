@@ -2,6 +2,7 @@ import { raceAbort } from "../../lib/race-abort.ts";
 import { isAbort } from "../shared/errors.ts";
 import { type Clock, pause } from "./clock.ts";
 import {
+  answeredStatus,
   formatGenerationError,
   isCloudAway,
   isNetworkFailure,
@@ -17,7 +18,7 @@ const RESUBMISSIONS = 3;
 
 export type SubmissionOutcome =
   | { kind: "submitted"; remoteTaskId: string }
-  | { kind: "failed"; error: string }
+  | { kind: "failed"; error: string; wasRefused: boolean }
   /** The service may have accepted it, and may charge for it. */
   | { kind: "unknown" }
   | { kind: "stopped" };
@@ -69,7 +70,9 @@ export async function runSubmission({
           isAbort(error) ||
           (isIdempotent && isRetryableStatus(error)) ||
           mayHaveArrived(error);
-        if (!isOpen) return { kind: "failed", error: formatGenerationError(error) };
+        const status = answeredStatus(error) ?? 0;
+        if (!isOpen)
+          return { kind: "failed", error: formatGenerationError(error), wasRefused: status >= 400 && status < 500 };
         if (!isIdempotent || attempt === RESUBMISSIONS) return { kind: "unknown" };
         delay = backoff(attempt);
         attempt += 1;
