@@ -1,5 +1,5 @@
 import { readdir } from "node:fs/promises";
-import { basename, join, sep } from "node:path";
+import { basename, dirname, join, sep } from "node:path";
 import { isMissing, isMissingError, withinRoot } from "./files.ts";
 import { readManifestAt } from "./manifest.ts";
 
@@ -15,6 +15,9 @@ export async function workspaceNow(home: string, projectId: string, recorded: st
   const parts = recorded.split(sep);
   for (let first = 1; first < parts.length; first += 1) {
     const folder = join(home, ...parts.slice(first));
+    const former = parts.slice(0, first).join(sep) || sep;
+    const wasHome = dirname(former) === dirname(home) || /^\/(home|Users)\/[^/]+$|^\/root$/.test(former);
+    if (!wasHome || !(await isGone(former))) continue;
     if (await belongsTo(folder, projectId)) return (await isGone(recorded)) ? folder : recorded;
   }
   return recorded;

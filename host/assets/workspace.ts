@@ -1,4 +1,4 @@
-import { cp, mkdir, readdir, realpath } from "node:fs/promises";
+import { cp, mkdir, readdir, realpath, stat } from "node:fs/promises";
 import { isAbsolute, join, resolve } from "node:path";
 import { PROJECT_ID_PATTERN, sanitizeWorkspaceDirName } from "#lib/assets/names.ts";
 import { WORKSPACE } from "#lib/desktop/assets.ts";
@@ -91,7 +91,11 @@ async function copyWorkspace(source: string, { projectId, targetPath }: Workspac
   if (manifest) await copyList(source, manifest, target);
   // What is still arriving may be gone before it is copied; when it is whole, it goes to the new folder by itself.
   const list = manifestPath(source);
-  const filter = (path: string) => path !== list && !isTemporary(path);
+  const filter = async (path: string, to: string) => {
+    if (path === list || isTemporary(path)) return false;
+    const [from, there] = await Promise.all([path, to].map((one) => stat(one).catch(() => undefined)));
+    return !(from?.isFile() && there && there.mtimeMs > from.mtimeMs);
+  };
   await cp(source, target, { recursive: true, force: true, verbatimSymlinks: true, filter });
   if (manifest) await assertComplete(target, manifest);
   return target;
