@@ -8,6 +8,7 @@ interface Header {
 
 export interface PausedRequest {
   requestId: string;
+  frameId?: string;
   request: { url: string; headers: Record<string, string> };
   /** The request whose answer has led here. */
   redirectedRequestId?: string;
@@ -54,6 +55,8 @@ export function createAnswers(pageOrigin: string, watched: object[]) {
 
   async function letRead(session: DevtoolsSession, paused: PausedRequest): Promise<unknown> {
     const { requestId, redirectedRequestId = "", request, responseStatusCode: code = 0 } = paused;
+    const { frameTree } = await session.send<{ frameTree: { frame: { id: string } } }>("Page.getFrameTree");
+    if (paused.frameId !== frameTree.frame.id) return session.send("Fetch.continueResponse", { requestId });
     const wasLed = ledTo.delete(redirectedRequestId);
     if (!code || !(wasLed || isLetIn(request.url))) return session.send("Fetch.continueResponse", { requestId });
     // Before most requests the browser asks whether it may send them, which many servers refuse as unknown.
@@ -81,7 +84,7 @@ export function createAnswers(pageOrigin: string, watched: object[]) {
   return {
     watch,
     letIn(session: DevtoolsSession, list: readonly string[]): Promise<unknown> {
-      origins = list;
+      origins = [...new Set([...origins, ...list])];
       return watch(session);
     },
     /** Lets an answer go on; false when it is a request that is paused. */
