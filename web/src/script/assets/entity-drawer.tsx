@@ -2,6 +2,7 @@ import { useRef, useState } from "react";
 import { useScriptEntityStore } from "../../project/store/script-entity-store.ts";
 import type { ScriptEntityGroup } from "../../types/script.ts";
 import { Button } from "../../ui/controls/button.tsx";
+import { confirm as ask } from "../../ui/controls/confirm.tsx";
 import { Dialog, DialogContent, DialogTitle } from "../../ui/controls/dialog.tsx";
 import { Field } from "../../ui/controls/field.tsx";
 import { Input } from "../../ui/controls/input.tsx";
@@ -52,6 +53,16 @@ export function EntityDrawer({ entityId, group, onKeep, onClose }: EntityDrawerP
         aria-describedby={undefined}
         // A press beside the drawer must not throw away what was written.
         onPointerDownOutside={(event) => isEdited && event.preventDefault()}
+        onEscapeKeyDown={(event) => {
+          if (!isEdited) return;
+          event.preventDefault();
+          void ask({
+            title: t("canvas.editors.discardTitle"),
+            description: "",
+            confirmText: t("canvas.editors.discard"),
+            danger: true,
+          }).then((yes) => yes && onClose());
+        }}
         className="mr-0 flex h-full max-h-full w-[470px] max-w-full flex-col gap-0 overflow-hidden rounded-none border-y-0 border-r-0 p-0 sm:max-w-full"
       >
         <header className="flex h-14 shrink-0 items-center gap-2 px-5">

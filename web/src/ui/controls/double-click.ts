@@ -29,11 +29,13 @@ export function takeDoubleClicksForOne(): () => void {
   let button: Element | null = null;
   let stateBefore = "";
   let last: PointerEvent | null = null;
+  let layer: Element | null = null;
   let press: "first" | "again" | "elsewhere" = "first";
   const onPress = (event: PointerEvent) => {
     const isSecond = last !== null && isSamePlace(last, event) && event.timeStamp - last.timeStamp < DOUBLE_CLICK_MS;
     last = event;
-    if (isSecond && button && isVain(event, button, stateBefore)) {
+    const hasClosed = layer !== null && (!layer.isConnected || layer.getAttribute("data-state") === "closed");
+    if (isSecond && button && (hasClosed || isVain(event, button, stateBefore))) {
       press = "again";
       event.stopPropagation();
       // The focus stays where it has gone, or a menu would close.
@@ -43,6 +45,8 @@ export function takeDoubleClicksForOne(): () => void {
     press = isSecond && button && !event.composedPath().includes(button) ? "elsewhere" : "first";
     button = event.target instanceof Element ? event.target.closest("button,[role=menuitem]") : null;
     stateBefore = button ? stateOf(button) : "";
+    layer =
+      button?.closest("[role=dialog],[role=alertdialog],[role=listbox],[data-radix-popper-content-wrapper]") ?? null;
   };
   const onMouseDown = (event: MouseEvent) => {
     if (press === "elsewhere" && event.detail > 1) event.preventDefault();

@@ -81,11 +81,21 @@ export function createEditable(box: HTMLElement, options: () => EditableOptions)
     const at = caret();
     if (IS_FOREIGN.has(kind)) draw(value, at);
     history.record({ value, caret: at }, kind);
+    beyond = 0;
     report(value);
   };
+  /** How many steps were undone beyond the box, which come back first. */
+  let beyond = 0;
   const travel = (direction: UndoDirection) => {
+    if (direction === "redo" && beyond > 0) {
+      beyond -= 1;
+      return options().undoBeyond?.(direction);
+    }
     const state = history[direction]();
-    if (!state) return options().undoBeyond?.(direction);
+    if (!state) {
+      if (direction === "undo") beyond += 1;
+      return options().undoBeyond?.(direction);
+    }
     draw(state.value, state.caret);
     report(state.value);
   };
