@@ -123,7 +123,7 @@ export function storeGeneratedAudio(audio: Blob, format = "mp3", target?: Canvas
   const sound = typedAs("audio", audio, audioMimeType(format));
   return store(
     target,
-    (place) => storeCanvasMedia(sound, place),
+    (place) => storeCanvasMedia(sound, { ...place, name: `asset-${Date.now()}.${format || "mp3"}` }),
     () => uploadMedia(sound, "audio"),
   );
 }
