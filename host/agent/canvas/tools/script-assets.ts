@@ -125,6 +125,7 @@ export const createScriptAssetTool = (tools: CanvasTools): ToolDefinition =>
         return send(said, ...assigned);
       }
       if (!generate) {
+        if (slots.some(({ state }) => state === "ready")) return send(`${head}；已有参考图。${use}。${NEW_LOOK}`);
         const state = existing ? "未生成参考图" : "槽位已建、未生成参考图";
         return send(`${head}；${state}（默认不生成，用户明确许可后传 generate=true）。${use}`);
       }

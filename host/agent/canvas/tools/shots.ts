@@ -124,7 +124,7 @@ export function createShotTools(tools: CanvasTools) {
         if (typeof output === "string") return output;
         const sounds = readSounds(args);
         if (typeof sounds === "string") return sounds;
-        const shot = createScriptShot(0, { origin: "generated", ...readShot(args), ...sounds });
+        const shot = createScriptShot(0, { origin: "manual", ...readShot(args), ...sounds });
         const references = refer(nodeId, [{ shotId: shot.shotId, entityRefs: args.entityRefs }]);
         if (typeof references === "string") return references;
         return send(
@@ -168,7 +168,7 @@ export function createShotTools(tools: CanvasTools) {
         if (typeof kept === "string") return kept;
         const shots = wanted.map((said, index) => {
           const shotId = kept[index];
-          return createScriptShot(index + 1, { origin: "generated", ...readShot(said), ...(shotId && { shotId }) });
+          return createScriptShot(index + 1, { origin: "manual", ...readShot(said), ...(shotId && { shotId }) });
         });
         const references = refer(
           nodeId,
