@@ -12,6 +12,8 @@ export interface SettingsPillProps {
   config: AiConfig;
   /** There is room for one picture only. */
   isSingle?: boolean;
+  /** The size that pictures have here by default, in place of the general one. */
+  ownSize?: string;
   placement: "topLeft" | "topRight";
   /** What changes in the node's own settings; a key without a value takes the general one again. */
   onChange: (patch: NodeMetadata) => void;

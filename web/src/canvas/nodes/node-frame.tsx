@@ -1,6 +1,5 @@
 import { type MouseEvent, memo, useCallback, useState } from "react";
 import { getNodeTypeDefinition, useNodeTypeRegistryVersion } from "../../project/model/node-registry.ts";
-import { isBuiltinNodeType } from "../../project/model/node-types.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { useCanvas, useCanvasState, useNode, useNodeView, useZoom } from "../open/canvas-context.ts";
@@ -28,7 +27,7 @@ function lookOf(node: CanvasNode, view: NodeView) {
     "data-type": node.type,
     "data-bare": isBare || undefined,
     // Whoever draws his own nodes has colours and buttons down there.
-    "data-faded": (isBuiltinNodeType(node.type) && node.type !== "group" && !hasMedia(node)) || undefined,
+    "data-faded": (node.type !== "group" && node.type !== "3d" && !hasMedia(node)) || undefined,
     "data-highlighted": view.isConnectionTarget || view.isSelected || view.isFocus || undefined,
     "data-related": view.isRelated || undefined,
     "data-drop-target": view.isGroupDropTarget || undefined,
@@ -93,6 +92,7 @@ export const NodeFrame = memo(function NodeFrame({ nodeId }: { nodeId: string })
   // Nobody can reach the handles of a node without hovering it, and each would cost every frame of a pan.
   const hasHandles = isHovered || isSelected || view.isConnecting;
   const onDoubleClick = (event: MouseEvent) => {
+    if (node.type === "text" && node.metadata.status === "loading") return;
     if (reference || openNode(canvas, node, () => setEditing(true))) event.stopPropagation();
   };
   return (

@@ -6,6 +6,9 @@ import { rebaseContent } from "./rebase-content.ts";
 
 export const VIEWPORT_DELAY = 500;
 
+/** Views that the program has chosen in place of the stored one. */
+export const borrowedViews = new WeakSet<object>();
+
 export interface KeptProjects {
   getState(): Pick<ProjectStore, "findCanvas" | "updateCanvas">;
   subscribe(listener: () => void): () => void;
@@ -70,6 +73,7 @@ export function keepCanvas(canvas: OpenCanvas, projects: KeptProjects): CanvasKe
     projects.subscribe(takeOver),
     camera.subscribe((viewport) => {
       clearTimeout(timer);
+      if (borrowedViews.has(viewport)) return;
       const kept = synced?.viewport;
       if (kept?.x === viewport.x && kept.y === viewport.y && kept.k === viewport.k) return;
       timer = Number(setTimeout(() => update({ viewport: camera.get() }), VIEWPORT_DELAY));

@@ -79,6 +79,8 @@ function typeInNode(canvas: OpenCanvas, { key, ctrlKey, metaKey, altKey }: Keybo
   if (key.length > 1 || key === " " || ctrlKey || metaKey || altKey) return;
   const { dialogNodeId, selectedNodeIds } = canvas.board.getState();
   const [id] = selectedNodeIds;
+  const one = id && canvas.board.node(id);
+  if (!dialogNodeId && one && one.type === "text" && one.metadata.status === "loading") return;
   // At once: the letter goes where the focus is after this.
   if (!dialogNodeId && id && selectedNodeIds.size === 1) {
     const isText = canvas.board.node(id)?.type === "text";

@@ -2,7 +2,7 @@ import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { isAiConfigReady } from "../../generation/config/model-config.ts";
 import { getModelName } from "../../generation/config/model-refs.ts";
 import { applyNodeConfigPatch } from "../../project/model/node-factory.ts";
-import { writesBackToSelf } from "../../project/model/node-registry.ts";
+import { getNodeTypeDefinition, writesBackToSelf } from "../../project/model/node-registry.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
 import { ModelSelect } from "../models/model-select.tsx";
@@ -27,6 +27,7 @@ export function GenerationControls({ node, mode, config, placement, onModelChang
   const openSettings = useAiConfigStore((state) => state.openConfigDialog);
   const change = (patch: NodeMetadata) => changeNode(board, node.id, (now) => applyNodeConfigPatch(now, patch));
   const { metadata } = node;
+  const ownSize = getNodeTypeDefinition(node.type)?.useBuiltinPanel?.pictureSize;
   return (
     <>
       <ModelSelect
@@ -37,6 +38,11 @@ export function GenerationControls({ node, mode, config, placement, onModelChang
         onChange={(model) => {
           change(modelChangePatch({ mode, config, metadata, model }));
           if (onModelChange) requestAnimationFrame(onModelChange);
+          requestAnimationFrame(() => {
+            const prompt = document.querySelector<HTMLElement>(".node-panel [role=textbox]");
+            prompt?.focus({ preventScroll: true });
+            if (prompt) getSelection()?.modify("move", "forward", "documentboundary");
+          });
         }}
         onMissingConfig={() => openSettings(!isAiConfigReady(config, config.model, mode))}
         className="h-9 max-w-48"
@@ -46,6 +52,7 @@ export function GenerationControls({ node, mode, config, placement, onModelChang
         metadata={metadata}
         config={config}
         isSingle={writesBackToSelf(node.type)}
+        ownSize={ownSize && `${ownSize.width}x${ownSize.height}`}
         placement={placement}
         onChange={change}
         // The node's toolbar makes room for what opens there.

@@ -41,6 +41,7 @@ export interface ImageSettingsPanelProps extends PanelProps {
   most?: number;
   /** There is room for one picture only. */
   isCountLocked?: boolean;
+  ownSize?: string;
 }
 
 const asDefaults = ({ quality, size, background }: AiConfig) => ({
@@ -54,7 +55,8 @@ const asDefaultCount = (count: number | string) => ({ canvasImageCount: String(c
 export function ImageSettingsPanel(props: ImageSettingsPanelProps) {
   const { config, metadata, onChange, isCountLocked = false } = props;
   const { t } = useTranslation();
-  const general = useAiConfigStore((state) => state.config);
+  const stored = useAiConfigStore((state) => state.config);
+  const general = props.ownSize ? { ...stored, size: props.ownSize } : stored;
   const profile = getFalProfileForConfig(config);
   if (profile) {
     return (

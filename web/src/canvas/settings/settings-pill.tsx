@@ -20,7 +20,7 @@ const PANELS = {
 };
 
 export function SettingsPill(props: SettingsPillProps) {
-  const { mode, metadata, config, isSingle, placement, onChange, onOpenChange, className } = props;
+  const { mode, metadata, config, isSingle, ownSize, placement, onChange, onOpenChange, className } = props;
   // The summary is in the language of the moment.
   useTranslation();
   const anchor = useRef<HTMLButtonElement>(null);
@@ -60,7 +60,7 @@ export function SettingsPill(props: SettingsPillProps) {
         ariaLabel={`${mode} settings panel`}
         onOpenChange={setOpen}
       >
-        <Panel config={config} metadata={metadata} onChange={onChange} isCountLocked={isSingle} />
+        <Panel config={config} metadata={metadata} onChange={onChange} isCountLocked={isSingle} ownSize={ownSize} />
       </AnchoredPopover>
     </>
   );

@@ -52,7 +52,7 @@ export function clickNode(
   const { selectedNodeIds: selected } = board.getState();
   if (wasSelected && isAdditive(event)) {
     select(board, new Set([...selected].filter((id) => id !== nodeId)));
-  } else if (selected.size === 1) openPanel(board, node);
+  } else if (selected.size === 1 && !isAdditive(event)) openPanel(board, node);
   leavePanel(board);
 }
 
