@@ -23,8 +23,8 @@ export interface Studio {
   update(change: (script: ScriptRecord) => ScriptRecord, typedInto?: string): void;
   /** Changes fields of one shot, and nothing else. */
   updateShot(shotId: string, patch: Partial<ScriptShot>, typedInto?: string): void;
-  /** Undo and redo of the canvas, which has every change of a script. */
-  undo(direction: UndoDirection): void;
+  /** Undo and redo of the canvas, which has every change of a script; true when there was something. */
+  undo(direction: UndoDirection): boolean;
   close(): void;
 }
 

@@ -1,5 +1,5 @@
-import type { CanvasNode } from "../../types/canvas.ts";
 import { type Board, type CanvasContent, contentOf, sameContent } from "./board.ts";
+import { type CanvasSteps, mapSteps, type NodesUpdate, settleDeletedIn, snapshotsOf } from "./left-steps.ts";
 import { rebaseContent } from "./rebase-content.ts";
 import { undoneResults } from "./undone-results.ts";
 
@@ -10,23 +10,18 @@ export interface HistoryOptions {
   /** Brings nodes from the past up to the present: a run that ended meanwhile must not go on spinning. */
   revive?: (content: CanvasContent) => CanvasContent;
   delay?: (callback: () => void, ms: number) => () => void;
-  /** The steps of the last visit. What has changed since then is woven into them. */
+  /** The steps of the last visit, which go on. */
   left?: CanvasSteps;
-}
-
-export interface CanvasSteps {
-  done: CanvasContent[];
-  committed: CanvasContent;
-  undone: CanvasContent[];
 }
 
 export interface CanvasHistory {
   /** Makes what `change` does a step of its own, whatever is typed or dragged in the same moment. */
   step(change: () => void): void;
   /** Changes nodes that were deleted, in every step that would bring them back. */
-  settleDeleted(update: (nodes: readonly CanvasNode[]) => readonly CanvasNode[]): void;
-  undo(): void;
-  redo(): void;
+  settleDeleted(update: NodesUpdate): void;
+  /** True when there was something to undo. */
+  undo(): boolean;
+  redo(): boolean;
   canUndo(): boolean;
   canRedo(): boolean;
   /** Everything that undo or redo could bring back: their media must stay. */
@@ -50,13 +45,17 @@ const isUnchanged = (before: CanvasContent | undefined, after: CanvasContent): b
     return one === node || JSON.stringify(one) === JSON.stringify(node);
   });
 
+/** The steps about the canvas as it is now. What has changed while it was closed is woven into each of them. */
+const rebaseSteps = (steps: CanvasSteps, now: CanvasContent): CanvasSteps =>
+  sameContent(steps.committed, now) ? steps : mapSteps(steps, (one) => rebaseContent(one, steps.committed, now));
+
 /** Steps back through what the user did. What happened by itself is woven into every step and never undone. */
 export function createCanvasHistory(board: Board, options: HistoryOptions = {}): CanvasHistory {
   const { revive = (content) => content, delay = browserDelay, left } = options;
-  let committed = contentOf(board.getState());
-  const goOn = (steps: CanvasContent[]) => steps.map((one) => rebaseContent(one, left?.committed ?? one, committed));
-  let undone = goOn(left?.undone ?? []);
-  let done = goOn(left?.done ?? []);
+  const now = contentOf(board.getState());
+  let { done, committed, undone }: CanvasSteps = left
+    ? rebaseSteps(left, now)
+    : { done: [], committed: now, undone: [] };
   let cancel: (() => void) | null = null;
   /** The text field that all edits since the last step went into, if it was one, and that of the last step. */
   let field: string | undefined;
@@ -125,40 +124,36 @@ export function createCanvasHistory(board: Board, options: HistoryOptions = {}):
       else commit();
     },
     settleDeleted(update) {
-      const revise = (snapshot: CanvasContent): CanvasContent => {
-        const deleted = snapshot.nodes.filter(({ id }) => !board.node(id));
-        if (deleted.length === 0) return snapshot;
-        const changed = new Map(update(deleted).map((node) => [node.id, node]));
-        return { ...snapshot, nodes: snapshot.nodes.map((node) => changed.get(node.id) ?? node) };
-      };
-      committed = revise(committed);
-      done = done.map(revise);
-      undone = undone.map(revise);
+      const isThere = (id: string) => board.node(id) !== undefined;
+      ({ done, committed, undone } = settleDeletedIn({ done, committed, undone }, isThere, update));
     },
     undo() {
       // An edit of the last moments is a step too, or it would be lost without a way back.
-      if (inGesture()) return;
+      if (inGesture()) return false;
       if (cancel) commit();
       const snapshot = done.pop();
-      if (!snapshot) return;
+      if (!snapshot) return false;
       undone.push(committed);
       restore(snapshot);
+      return true;
     },
     redo() {
-      if (inGesture()) return;
+      if (inGesture()) return false;
       if (cancel) commit();
       const snapshot = undone.pop();
-      if (!snapshot) return;
+      if (!snapshot) return false;
       done.push(committed);
       restore(snapshot);
+      return true;
     },
     canUndo: () => done.length > 0 || cancel !== null,
     canRedo: () => undone.length > 0,
-    snapshots: () => [...done, committed, ...undone],
+    snapshots: () => snapshotsOf({ done, committed, undone }),
     dispose() {
-      if (cancel) commit();
       stop();
       unlisten();
+      // An edit of the last moments, whatever hand was still on it.
+      keep(contentOf(board.getState()));
       return { done, committed, undone };
     },
   };

@@ -15,6 +15,8 @@ export function createEditHistory(value: string) {
   let future: BoxState[] = [];
   let present: BoxState = { value, caret: value.length };
   let lastKind = "";
+  /** What could be redone before another text came from outside. */
+  let left: { value: string; future: BoxState[] } | undefined;
   const move = (from: BoxState[], to: BoxState[]): BoxState | null => {
     const next = from.pop();
     if (!next) return null;
@@ -24,10 +26,11 @@ export function createEditHistory(value: string) {
     return next;
   };
   return {
-    /** What came from outside is where undo ends. */
+    /** What came from outside is where undo ends. Redo goes on once the text is there again that it ended with. */
     restart(next: string) {
+      if (future.length > 0) left = { value: present.value, future };
       past = [];
-      future = [];
+      future = left?.value === next ? left.future : [];
       present = { value: next, caret: next.length };
       lastKind = "";
     },
@@ -38,6 +41,7 @@ export function createEditHistory(value: string) {
       }
       if (kind !== lastKind || !joins(kind)) past = [...past, present].slice(-LONGEST);
       future = [];
+      left = undefined;
       present = next;
       lastKind = /\s/.test(next.value[next.caret - 1] ?? "") && kind === "insertText" ? "" : kind;
     },

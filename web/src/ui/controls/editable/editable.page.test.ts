@@ -1,7 +1,7 @@
 import type {} from "@vitest/browser-playwright";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { cdp, userEvent } from "vitest/browser";
-import { createEditable, type Editable } from "./editable.ts";
+import { createEditable, type Editable, type UndoDirection } from "./editable.ts";
 
 /** A box that shows every "[x]" of its value as a chip with the text x. */
 const chip = (name: string) => {
@@ -20,7 +20,7 @@ const nameOf = (element: HTMLElement) => element.dataset.name ?? "";
 
 const onChange = vi.fn<(value: string) => void>();
 const onCaret = vi.fn<(before: string | null) => void>();
-const undoBeyond = vi.fn();
+const undoBeyond = vi.fn<(direction: UndoDirection) => boolean>();
 let box: HTMLDivElement;
 let editable: Editable;
 let keepsFocused = false;
@@ -123,9 +123,40 @@ test("undo and redo go over typing and chips alike", async () => {
   await userEvent.keyboard("{Control>}{Shift>}zz{/Shift}{/Control}");
   expect(value()).toBe("a b[pic] ");
   expect(chips()).toEqual(["pic"]);
-  expect(undoBeyond.mock.calls).toEqual([]);
-  await userEvent.keyboard("{Control>}yzzzz{/Control}");
-  expect([value(), undoBeyond.mock.calls]).toEqual(["", [["redo"], ["undo"]]]);
+  await userEvent.keyboard("{Control>}zzz{/Control}");
+  expect(value()).toBe("");
+});
+
+test("redo takes back the last undo first, the box's own or one beyond it", async () => {
+  // What lies around the box: each edit of the box is one of its own, and ends its redo.
+  const [done, undone]: [string[], string[]] = [["shot", "older text"], []];
+  onChange.mockImplementation(() => void undone.splice(0));
+  undoBeyond.mockImplementation((direction) => {
+    const step = (direction === "undo" ? done : undone).pop();
+    if (step) (direction === "undo" ? undone : done).push(step);
+    if (step === "older text") editable.show(direction === "undo" ? "" : "a ");
+    return step !== undefined;
+  });
+  showAndEnter("a ");
+  const press = async (keys: string) => {
+    await userEvent.keyboard(`{Control>}${keys}{/Control}`);
+    return [box.textContent, ...done].join();
+  };
+  await userEvent.keyboard("b");
+  // Twice too often, also where nothing is left.
+  expect(await press("zzzzz")).toBe("");
+  expect([await press("y"), await press("y"), await press("y"), await press("y")]).toEqual([
+    ",shot",
+    "a ,shot,older text",
+    "a b,shot,older text",
+    "a b,shot,older text",
+  ]);
+  // A new edit is all there is to go on from.
+  await press("zz");
+  await userEvent.keyboard("c");
+  expect(await press("yyy")).toBe("c,shot");
+  onChange.mockReset();
+  undoBeyond.mockReset();
 });
 
 test("what is cut and pasted keeps its chips and lines", async () => {

@@ -27,8 +27,11 @@ export interface EditableOptions {
   onCaret?(textBefore: string | null): void;
   /** Sees a key first, outside of input methods; true when it took it. */
   onKeyDown?(event: KeyboardEvent): boolean;
-  /** Goes on where the box itself has nothing left to undo or to redo. */
-  undoBeyond?(direction: UndoDirection): void;
+  /**
+   * Undo and redo of what lies around the box, which takes each of its edits for one of its own; true when there was
+   * something. It undoes what came before them, and redoes what was undone after them.
+   */
+  undoBeyond?(direction: UndoDirection): boolean;
   /** Draws nothing that comes from outside while the user is in the box. */
   keepsFocused?: boolean;
 }
@@ -81,20 +84,15 @@ export function createEditable(box: HTMLElement, options: () => EditableOptions)
     const at = caret();
     if (IS_FOREIGN.has(kind)) draw(value, at);
     history.record({ value, caret: at }, kind);
-    beyond = 0;
     report(value);
   };
-  /** How many steps were undone beyond the box, which come back first. */
-  let beyond = 0;
   const travel = (direction: UndoDirection) => {
-    if (direction === "redo" && beyond > 0) {
-      beyond -= 1;
-      return options().undoBeyond?.(direction);
-    }
+    // Every edit here ends the redo out there: what that still has was undone last, and would be lost.
+    if (direction === "redo" && options().undoBeyond?.(direction)) return;
     const state = history[direction]();
     if (!state) {
-      if (direction === "undo") beyond += 1;
-      return options().undoBeyond?.(direction);
+      if (direction === "undo") options().undoBeyond?.(direction);
+      return;
     }
     draw(state.value, state.caret);
     report(state.value);
