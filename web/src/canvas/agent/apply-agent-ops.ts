@@ -2,7 +2,6 @@ import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { resolveCapabilityModel } from "../../generation/config/model-config.ts";
 import { applyCanvasAgentOps } from "../../project/ops/apply-canvas-ops.ts";
 import { type CanvasOp, isFields, isText, normalizeCanvasOp } from "../../project/ops/canvas-op.ts";
-import { boundingBoxOf, rectOf } from "../../project/ops/node-placement.ts";
 import type { ModelDefaults } from "../../project/ops/outcome.ts";
 import { projectsRead } from "../../project/store/projects-read.ts";
 import type { CanvasOpReceipt, CanvasSnapshot } from "../../types/canvas.ts";
@@ -10,11 +9,12 @@ import { endpointDefaults } from "../node-settings/model-change.ts";
 import { canvasHost, lentCanvas, whenCanvasOpens } from "../open/canvas-host.ts";
 import { leavePanel } from "../open/gestures/selection.ts";
 import type { CanvasEdit, CanvasHost } from "../open/host-contract.ts";
-import { revealNodes, revealResult } from "../open/view/reveal-panel.ts";
 import { areEntitiesRead, assignEntityRef, resolveShotRefs, UNREAD, upsertEntity } from "./entities.ts";
 import { invalid, type OpOutcome, skipped } from "./outcome.ts";
+import { isOwnSelection, noteSelection } from "./own-selection.ts";
 import { deletionRefusal } from "./paid-work.ts";
 import { createTurns } from "./queue.ts";
+import { showNewNodes } from "./show-made.ts";
 import { startGeneration, startStoryboard } from "./start-run.ts";
 import { guardUsersText, USER_IS_WRITING } from "./users-text.ts";
 
@@ -39,11 +39,7 @@ export const applyAgentOps = (canvasId: string, ops: unknown, askedAt?: number):
   inTurn(canvasId, async () => {
     const entries = (Array.isArray(ops) ? ops : []).map((value): Entry => ({ value, op: normalizeCanvasOp(value) }));
     await projectsRead();
-    const host = canvasHost(canvasId);
-    const before = new Set(host.getNodes().map(({ id }) => id));
-    await carryOut(host, entries, askedAt);
-    const made = entries.flatMap(({ outcome }) => outcome?.nodeIds ?? []).filter((id) => !before.has(id));
-    if (askedAt !== undefined) showMade(canvasId, [...new Set(made)], askedAt);
+    await carryOut(canvasHost(canvasId), entries, askedAt);
     return entries.map(({ value, outcome = invalid("op 结构无法解析") }, opIndex) => {
       const opType = isFields(value) && isText(value.type) ? value.type : "unknown";
       return { opIndex, opType, ...outcome };
@@ -70,14 +66,20 @@ async function carryOut(host: CanvasHost, entries: readonly Entry[], askedAt?: n
     });
   }
 
+  const show = askedAt === undefined ? () => {} : showNewNodes(host, askedAt);
   const projectId = host.projectId();
   answer(left("script_entity_upsert"), (op) => upsertEntity(projectId, op));
   const later = left(...RUNS, "script_assign_entity_ref");
   const now = entries.filter((entry) => !entry.outcome && !later.includes(entry));
   if (now.length > 0) layOut(host, now, askedAt);
+  show(now.flatMap(({ outcome }) => outcome?.nodeIds ?? []));
   answer(left("script_assign_entity_ref"), (op) => assignEntityRef(projectId, host.getNodes(), op));
-  for (const entry of left("run_generation")) if (entry.op) entry.outcome = await startGeneration(host, entry.op);
-  for (const entry of left(...RUNS)) if (entry.op) entry.outcome = await startStoryboard(host, entry.op);
+  for (const entry of [...left("run_generation"), ...left("script_generate_storyboard")]) {
+    if (!entry.op) continue;
+    const start = entry.op.type === "run_generation" ? startGeneration : startStoryboard;
+    entry.outcome = await start(host, entry.op);
+    show(entry.outcome.nodeIds ?? []);
+  }
 }
 
 const IN_HAND = "用户正在操作节点，为避免打断，选区和视口未变更";
@@ -94,28 +96,6 @@ function holdsNode(canvasId: string): boolean {
   if (!canvas) return false;
   const { draggingNode, resizingNode } = canvas.board.getState();
   return draggingNode || resizingNode || Boolean(document.activeElement?.matches(TEXT_BOX));
-}
-
-/**
- * Shows what an agent has made as "Generate" does: to whoever has nothing in hand but what it was made of, and has
- * looked nowhere else since he asked.
- */
-function showMade(canvasId: string, made: readonly string[], askedAt: number): void {
-  const canvas = lentCanvas(canvasId);
-  const [first] = made;
-  if (!canvas || !first || holdsNode(canvasId) || canvas.camera.setAt() > askedAt) return;
-  const { board } = canvas;
-  const { connections, selectedNodeIds, dialogNodeId, ...now } = board.getState();
-  if (now.editor || now.boxSelection || now.connecting || now.referenceTargetId || now.selectedConnectionId) return;
-  if (now.contextMenu || now.connectionMenu || now.createMenuPosition) return;
-  const sources = connections.filter(({ toNodeId }) => made.includes(toNodeId)).map(({ fromNodeId }) => fromNodeId);
-  const selected = [...selectedNodeIds];
-  const isOwn = !dialogNodeId && ownSelections.get(canvasId) === selected.join();
-  if (!isOwn && !selected.every((id) => sources.includes(id))) return;
-  const source = dialogNodeId ?? sources[0];
-  const area = boundingBoxOf(made.flatMap((id) => board.node(id) ?? []).map(rectOf));
-  if (source && made.length === 1) revealResult(canvas, source, first);
-  else if (area) revealNodes(canvas, area);
 }
 
 const IN_EDITOR = "用户正在编辑器中编辑该节点，未删除；请稍后再试";
@@ -175,15 +155,12 @@ const modelDefaults: ModelDefaults = (mode, model) => {
   return endpointDefaults(config, model ?? resolveCapabilityModel(config, undefined, mode));
 };
 
-/** What operations have selected last, by canvas. */
-const ownSelections = new Map<string, string>();
-
 /** Whether a new node may be selected: what the user has selected, or works on, stays in hand. */
 function isSelectionFree({ canvasId, selectedNodeIds }: CanvasSnapshot): boolean {
   const { dialogNodeId, selectedConnectionId, draggingNode, resizingNode } =
     lentCanvas(canvasId)?.board.getState() ?? {};
   if (dialogNodeId || selectedConnectionId || draggingNode || resizingNode) return false;
-  return selectedNodeIds.length === 0 || ownSelections.get(canvasId) === selectedNodeIds.join();
+  return isOwnSelection(canvasId, selectedNodeIds);
 }
 
 /** A list that changed nothing must not become a step of undo. */
@@ -191,7 +168,7 @@ function changesBetween(before: CanvasSnapshot, after: CanvasSnapshot, selects: 
   const { nodes, connections, selectedNodeIds, viewport } = after;
   const isSame = nodes.length === before.nodes.length && nodes.every((node, index) => node === before.nodes[index]);
   const isSelected = selects && selectedNodeIds !== before.selectedNodeIds;
-  if (isSelected) ownSelections.set(before.canvasId, selectedNodeIds.join());
+  if (isSelected) noteSelection(before.canvasId, selectedNodeIds);
   return {
     ...(!isSame && { nodes }),
     ...(connections !== before.connections && { connections }),

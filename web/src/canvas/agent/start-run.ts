@@ -61,9 +61,11 @@ export async function startGeneration(host: CanvasHost, op: CanvasOp): Promise<O
   const prompt = textOf(op.prompt) ?? promptToSendAgain(node.metadata);
   return begin(host, (aside, answer) =>
     generateFromNode(aside, nodeId, mode, prompt, {
+      onPlaced(resultId) {
+        if (mode === "video") noteFilmOfFrame(host, resultId);
+      },
       onStarted({ nodeId: resultId, taskIds: [taskId] }) {
         const task = useRemoteTaskStore.getState().tasks.find(({ id }) => id === taskId);
-        if (mode === "video") noteFilmOfFrame(host, resultId);
         const reason = `${way.note}${taskId ? "" : WITHOUT_TASK}`;
         answer(
           applied({

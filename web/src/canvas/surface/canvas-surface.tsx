@@ -66,7 +66,7 @@ export function CanvasSurface({ Frame, onDropFiles, children }: CanvasSurfacePro
     if (work && frames.find(camera.visible()).size === 0) {
       const shown = camera.viewOf(work);
       borrowedViews.add(shown);
-      camera.set(shown);
+      camera.flyTo(shown, 0);
     }
     draw();
     showTool();

@@ -1,8 +1,7 @@
-import { addShotVideoVersion, promoteShotVideoVersion } from "../../../lib/script/shot-nodes.ts";
+import { addShotVideoVersion, findStoryboardNode, promoteShotVideoVersion } from "../../../lib/script/shot-nodes.ts";
 import { scriptOf, withScript } from "../../../project/model/script-node.ts";
 import type { CanvasHost } from "../../open/host-contract.ts";
-import { readyFrame } from "./ready-frame.ts";
-import { readShotRef, type ShotRef } from "./script-source.ts";
+import { readShotRef } from "./script-source.ts";
 
 /** Notes a film as the current one of its shot. */
 export const noteFilm = (host: CanvasHost, scriptNodeId: string, shotId: string, filmId: string): void =>
@@ -23,19 +22,27 @@ export const noteFilm = (host: CanvasHost, scriptNodeId: string, shotId: string,
     }),
   );
 
-/** A film that an agent makes of the storyboard image of one shot is that shot's film: its script would ask for it again. */
+/**
+ * A film that an agent makes of the storyboard image of one shot is that shot's film: its script would offer to make it
+ * again. One that leads from one storyboard image to another belongs to neither.
+ */
 export function noteFilmOfFrame(host: CanvasHost, filmId: string): void {
   const nodes = host.getNodes();
-  const refs = host.getConnections().flatMap(({ fromNodeId, toNodeId }): ShotRef[] => {
-    const ref =
-      toNodeId === filmId && readShotRef(nodes.find(({ id }) => id === fromNodeId)?.metadata.shotStoryboardRef);
-    const script = ref && scriptOf(nodes.find(({ id }) => id === ref.scriptNodeId));
-    return ref && script && readyFrame(nodes, script, ref.shotId)?.id === fromNodeId ? [ref] : [];
+  const nodeOf = (id: string) => nodes.find((node) => node.id === id);
+  const frames = host.getConnections().flatMap(({ fromNodeId, toNodeId }) => {
+    const frame = toNodeId === filmId ? nodeOf(fromNodeId) : undefined;
+    const ref = readShotRef(frame?.metadata.shotStoryboardRef);
+    return frame && ref ? [{ frame, ref }] : [];
   });
-  const [shotVideoRef, another] = refs;
-  if (!shotVideoRef || another) return;
+  const [made, another] = frames;
+  const script = made && scriptOf(nodeOf(made.ref.scriptNodeId));
+  if (!script || another) return;
+  const { frame, ref: shotVideoRef } = made;
+  const { scriptNodeId, shotId } = shotVideoRef;
+  const isInScript = script.output.shots.some((shot) => shot.shotId === shotId);
+  if (!isInScript || findStoryboardNode(script.output, shotId, nodeOf) !== frame) return;
   host.setNodes((now) =>
     now.map((node) => (node.id === filmId ? { ...node, metadata: { ...node.metadata, shotVideoRef } } : node)),
   );
-  noteFilm(host, shotVideoRef.scriptNodeId, shotVideoRef.shotId, filmId);
+  noteFilm(host, scriptNodeId, shotId, filmId);
 }

@@ -8,5 +8,7 @@ export function focusNode({ board, camera }: OpenCanvas, id: string): void {
   if (!node) return;
   selectOnly(board, [id], board.getState().dialogNodeId);
   leavePanel(board);
+  // The user's own move, unlike other flights.
+  camera.set(camera.get());
   camera.flyTo(camera.viewOf(nodeRect(node)));
 }

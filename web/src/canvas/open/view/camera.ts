@@ -37,7 +37,7 @@ const prefersStillness = () => globalThis.matchMedia?.("(prefers-reduced-motion:
 export interface Camera {
   get(): Viewport;
   set(viewport: Viewport): void;
-  /** When it was set last, by `performance.now()`; flights, which the program begins, don't count. */
+  /** When the user has moved it last, by `performance.now()`: it is set by him, while the program flies. */
   setAt(): number;
   /** Tells the listeners now. For those who are called once a frame anyway: the next frame would be one too late. */
   flush(): void;

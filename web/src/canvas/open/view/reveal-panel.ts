@@ -53,9 +53,12 @@ export function revealPanel({ board, camera, frames }: OpenCanvas, nodeId: strin
 /** Where a node was brought into view last: its panel may follow from there. */
 let broughtTo: Viewport | null = null;
 
-/** How far the view has to move for the area of nodes to be seen with a toolbar; of a large one, the upper left. */
-function shiftTo({ camera }: Pick<OpenCanvas, "camera">, { x: left, y: top, width, height }: Rect): Point {
-  const view = camera.get();
+/** How far a view has to move for the area of nodes to be seen with a toolbar; of a large one, the upper left. */
+function shiftTo(
+  { camera }: Pick<OpenCanvas, "camera">,
+  { x: left, y: top, width, height }: Rect,
+  view = camera.get(),
+): Point {
   const surface = camera.surface();
   const shift = (start: number, size: number, least: number, most: number) =>
     Math.max(least - start, Math.min(0, most - start - size * view.k));
@@ -81,24 +84,46 @@ export const revealNodes = (canvas: Pick<OpenCanvas, "camera">, area: Rect): voi
  * of the result would be seen: whoever sees nothing come presses "Generate" again, and pays again.
  */
 export function revealResult(canvas: OpenCanvas, sourceId: string, resultId: string): void {
-  const { board, camera } = canvas;
   if (sourceId === resultId) return;
-  const before = camera.get();
+  const before = canvas.camera.get();
   afterDoubleClick(() => {
-    const [source, result] = [board.node(sourceId), board.node(resultId)];
-    const view = camera.get();
-    const stays = source && boundingBoxOf([rectOf(source), panelArea(canvas, sourceId) ?? rectOf(source)]);
-    if (!stays || !result || view !== before) return;
-    const { width, height } = camera.surface();
-    const [left, top] = [view.x + stays.x * view.k, view.y + stays.y * view.k];
-    const wanted = shiftTo(canvas, rectOf(result));
-    const within = (by: number, least: number, most: number) =>
-      Math.max(Math.min(0, least), Math.min(by, Math.max(0, most)));
-    const x = within(wanted.x, MARGIN - left, width - MARGIN - left - stays.width * view.k);
-    const y = within(wanted.y, upperBar(view.k) - top, height - LOWER_BAR - top - stays.height * view.k);
-    const isSeen = Math.abs(wanted.x - x) < result.width * view.k && Math.abs(wanted.y - y) < result.height * view.k;
-    flyBy(canvas, isSeen ? { x, y } : wanted);
+    if (canvas.camera.get() === before) revealBeside(canvas, sourceId, resultId);
   });
+}
+
+function revealBeside(canvas: OpenCanvas, sourceId: string, resultId: string): void {
+  const { board, camera } = canvas;
+  const [source, result] = [board.node(sourceId), board.node(resultId)];
+  const view = camera.get();
+  const stays = source && boundingBoxOf([rectOf(source), panelArea(canvas, sourceId) ?? rectOf(source)]);
+  if (!stays || !result) return;
+  const { width, height } = camera.surface();
+  const [left, top] = [view.x + stays.x * view.k, view.y + stays.y * view.k];
+  const wanted = shiftTo(canvas, rectOf(result));
+  const within = (by: number, least: number, most: number) =>
+    Math.max(Math.min(0, least), Math.min(by, Math.max(0, most)));
+  const x = within(wanted.x, MARGIN - left, width - MARGIN - left - stays.width * view.k);
+  const y = within(wanted.y, upperBar(view.k) - top, height - LOWER_BAR - top - stays.height * view.k);
+  const isSeen = Math.abs(wanted.x - x) < result.width * view.k && Math.abs(wanted.y - y) < result.height * view.k;
+  flyBy(canvas, isSeen ? { x, y } : wanted);
+}
+
+/** Shows nodes that have come without a press: all of them where there is room, or else the first one whole. */
+export function revealMade(canvas: OpenCanvas, nodeIds: readonly string[]): void {
+  const { board, camera } = canvas;
+  const { dialogNodeId } = board.getState();
+  const made = nodeIds.flatMap((id) => board.node(id) ?? []);
+  const [first] = made;
+  const area = boundingBoxOf(made.map(rectOf));
+  if (!first || !area) return;
+  if (dialogNodeId) {
+    revealBeside(canvas, dialogNodeId, first.id);
+    return;
+  }
+  const view = camera.get();
+  const all = shiftTo(canvas, area);
+  const rest = shiftTo(canvas, rectOf(first), { ...view, x: view.x + all.x, y: view.y + all.y });
+  flyBy(canvas, { x: all.x + rest.x, y: all.y + rest.y });
 }
 
 /**

@@ -1,0 +1,52 @@
+import { afterDoubleClick } from "../../ui/controls/double-click.ts";
+import { lentCanvas } from "../open/canvas-host.ts";
+import type { CanvasHost } from "../open/host-contract.ts";
+import type { OpenCanvas } from "../open/open-canvas.ts";
+import { revealMade } from "../open/view/reveal-panel.ts";
+import { isOwnSelection } from "./own-selection.ts";
+
+const WRITING = "input,textarea,[contenteditable]:not([contenteditable=false])";
+/** The lists of shots and elements are always there. */
+const MENU = "[role=menu],[role=dialog],[role=listbox]:not([data-canvas-shortcuts])";
+
+/** The nodes, and whatever they were made of, however far back. */
+function withOrigins({ board }: OpenCanvas, nodeIds: readonly string[]): ReadonlySet<string> {
+  const { connections } = board.getState();
+  const found = new Set(nodeIds);
+  for (const id of found) for (const line of connections) if (line.toNodeId === id) found.add(line.fromNodeId);
+  return found;
+}
+
+/** Whether the user looks on: he has nothing in hand but what these nodes were made of. */
+function isLookingOn(canvas: OpenCanvas, made: readonly string[]): boolean {
+  const { selectedNodeIds, dialogNodeId, ...now } = canvas.board.getState();
+  if (now.draggingNode || now.resizingNode || now.boxSelection || now.connecting) return false;
+  if (now.editor || now.referenceTargetId || now.selectedConnectionId) return false;
+  if (document.activeElement?.matches(WRITING) || document.querySelector(MENU)) return false;
+  const selected = [...selectedNodeIds];
+  if (!dialogNodeId && isOwnSelection(canvas.canvasId, selected)) return true;
+  const origins = withOrigins(canvas, made);
+  return selected.every((id) => origins.has(id));
+}
+
+/**
+ * For one list of an agent that was asked at that time: is told of its nodes as they come, and shows the new ones as
+ * "Generate" does. Whoever is busy, or has moved the view since he asked, keeps it.
+ */
+export function showNewNodes({ canvasId, getNodes }: CanvasHost, askedAt: number): (nodeIds: string[]) => void {
+  const before = new Set(getNodes().map(({ id }) => id));
+  const made = new Set<string>();
+  const follower = () => {
+    const canvas = lentCanvas(canvasId);
+    return canvas && canvas.camera.setAt() <= askedAt && isLookingOn(canvas, [...made]) ? canvas : undefined;
+  };
+  return (nodeIds) => {
+    const fresh = nodeIds.filter((id) => !before.has(id) && !made.has(id));
+    for (const id of fresh) made.add(id);
+    if (fresh.length === 0 || !follower()) return;
+    afterDoubleClick(() => {
+      const canvas = follower();
+      if (canvas) revealMade(canvas, [...made]);
+    });
+  };
+}
