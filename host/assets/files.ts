@@ -1,8 +1,10 @@
 import { createHash, randomUUID } from "node:crypto";
 import { constants, createReadStream, type Stats } from "node:fs";
-import { chmod, copyFile, lstat, open, readdir, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
+import { chmod, copyFile, lstat, open, realpath, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, relative, sep, win32 } from "node:path";
 import { pipeline } from "node:stream/promises";
+import { rename, rm } from "../busy-files.ts";
+import { filesBelow } from "../files-below.ts";
 
 export interface FileDigest {
   bytes: number;
@@ -85,9 +87,8 @@ const DAY = 86_400_000;
  */
 export async function removeLeftovers(folder: string): Promise<void> {
   if ((await realpath(folder)) !== folder) return;
-  for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
-    if (!entry.isFile() || !isTemporary(entry.name)) continue;
-    const path = join(entry.parentPath, entry.name);
+  for (const path of await filesBelow(folder)) {
+    if (!isTemporary(path)) continue;
     const found = await statIfThere(path);
     if (found && found.mtimeMs < Date.now() - DAY) await remove(path);
   }
@@ -127,7 +128,7 @@ export const stageCopy = (target: string, source: string): Promise<StagedFile> =
 /** For a whole file, flushed already: it is moved. The folder for it may have gone to another disk meanwhile. */
 export async function stageMoved(target: string, source: string): Promise<StagedFile> {
   try {
-    return await stage(target, (path) => renameWhenFree(source, path));
+    return await stage(target, (path) => rename(source, path));
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
     return stageCopy(target, source);
@@ -136,7 +137,7 @@ export async function stageMoved(target: string, source: string): Promise<Staged
 
 export async function publish({ path, target }: StagedFile): Promise<void> {
   try {
-    await renameWhenFree(path, target);
+    await rename(path, target);
   } catch (error) {
     await remove(path);
     throw error;
@@ -261,22 +262,4 @@ export async function resolveInside(
   if (!withinRoot(root, resolved)) return undefined;
   const real = await realPathOfNearest(resolved).catch(() => undefined);
   return real !== undefined && withinRoot(root, real) ? resolved : undefined;
-}
-
-const BUSY = ["EPERM", "EACCES", "EBUSY"];
-/** On Windows nothing takes the place of a file that someone reads: scanners and indexers look at each new one for a moment. */
-async function renameWhenFree(
-  from: string,
-  to: string,
-  patience = process.platform === "win32" ? 5000 : 0,
-): Promise<void> {
-  for (let wait = 10; ; wait = Math.min(wait * 2, 200)) {
-    try {
-      return await rename(from, to);
-    } catch (error) {
-      if (patience <= 0 || !BUSY.includes((error as NodeJS.ErrnoException).code ?? "")) throw error;
-    }
-    patience -= wait;
-    await new Promise((resolve) => setTimeout(resolve, wait));
-  }
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, realpath, rm } from "node:fs/promises";
+import { mkdir, realpath } from "node:fs/promises";
 import { join } from "node:path";
 import {
   classifyLibraryAsset,
@@ -20,6 +20,7 @@ import type {
 } from "#lib/assets/records.ts";
 import { SerialQueues } from "#lib/serial-queues.ts";
 import type { LibraryFileAssetRef } from "../../web/src/types/media.ts";
+import { rm } from "../busy-files.ts";
 import {
   addFile,
   type FolderRules,

@@ -1,8 +1,9 @@
-import { mkdir, readFile, rm } from "node:fs/promises";
+import { mkdir, readFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { fieldsOf, isFilledText } from "#lib/agent/plain.ts";
 import { SerialQueues } from "#lib/serial-queues.ts";
 import { isMissingError, publish, stageContent } from "../assets/files.ts";
+import { rm } from "../busy-files.ts";
 import type { SecretBox } from "../shell/types.ts";
 import { CloudFailure } from "./failure.ts";
 

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { type FileHandle, mkdir, open, rm } from "node:fs/promises";
+import { type FileHandle, mkdir, open } from "node:fs/promises";
 import { join } from "node:path";
+import { rm } from "../busy-files.ts";
 import { ManagedFailure } from "./failure.ts";
 
 /** What a page gets of a film in one piece. */

@@ -1,6 +1,8 @@
-import { copyFile, link, mkdir, readdir, readFile, rename, stat } from "node:fs/promises";
+import { copyFile, link, mkdir, readdir, readFile, stat } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
 import { DATABASE_LOCKED } from "#lib/desktop/text-copies.ts";
+import { rename } from "../busy-files.ts";
+import { filesBelow } from "../files-below.ts";
 
 /** A folder of another user, as after a start as root, or on a disk that can only be read. */
 const FORBIDDEN = ["EACCES", "EPERM", "EROFS"];
@@ -26,9 +28,7 @@ export async function setDatabaseAside(profileDir: string, isOpen: boolean): Pro
 
 /** Values and tables are written once, and stay what they are under a second name: that takes neither time nor room. */
 async function keepFiles(place: string, folder: string): Promise<void> {
-  for (const entry of await readdir(place, { recursive: true, withFileTypes: true })) {
-    if (!entry.isFile()) continue;
-    const path = join(entry.parentPath, entry.name);
+  for (const path of await filesBelow(place)) {
     const kept = join(folder, relative(place, path));
     await mkdir(dirname(kept), { recursive: true, mode: 0o700 });
     const isFinal = path.includes(".indexeddb.blob") || path.endsWith(".ldb");

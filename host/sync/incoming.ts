@@ -1,7 +1,8 @@
 import { createHash } from "node:crypto";
-import { open, rm } from "node:fs/promises";
+import { open } from "node:fs/promises";
 import { type ExpectedFile, type FileTarget, LONGEST_LIST, type TransferReply } from "#lib/desktop/sync.ts";
 import type { FileDigest } from "../assets/files.ts";
+import { rm } from "../busy-files.ts";
 import { type FileRooms, fileTrouble } from "./outgoing.ts";
 
 type Pieces = AsyncIterable<Uint8Array>;

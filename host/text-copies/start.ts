@@ -1,9 +1,10 @@
-import { mkdir, readFile, rename } from "node:fs/promises";
+import { mkdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { TEXT_COPIES } from "#lib/desktop/text-copies.ts";
 import { SerialQueues } from "#lib/serial-queues.ts";
 import { isMissingError, publish, removeLeftovers, stageContent } from "../assets/files.ts";
+import { rename } from "../busy-files.ts";
 import type { HostContext } from "../context.ts";
 
 const NAME = /^[a-z][a-z-]*$/;

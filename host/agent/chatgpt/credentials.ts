@@ -1,9 +1,10 @@
-import { mkdir, open, readFile, rm } from "node:fs/promises";
+import { mkdir, open, readFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { Credential, CredentialStore, OAuthCredential } from "@earendil-works/pi-ai";
 import { fieldsOf, isFilledText } from "#lib/agent/plain.ts";
 import { SerialQueues } from "#lib/serial-queues.ts";
 import { isMissingError, publish, stageContent } from "../../assets/files.ts";
+import { rm } from "../../busy-files.ts";
 import type { SecretBox } from "../../shell/types.ts";
 import { CHATGPT_PROVIDER } from "../sessions/tool-selection.ts";
 

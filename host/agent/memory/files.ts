@@ -1,9 +1,10 @@
-import { mkdir, readFile, realpath, rename, stat } from "node:fs/promises";
+import { mkdir, readFile, realpath, stat } from "node:fs/promises";
 import { dirname, isAbsolute, join } from "node:path";
 import { MEMORY_BUDGETS } from "#lib/agent/memory-limits.ts";
 import { SerialQueues } from "#lib/serial-queues.ts";
 import { isMissingError, isRegularFile, resolveInside, writeAtomic } from "../../assets/files.ts";
 import { MANIFEST_DIRECTORY } from "../../assets/manifest.ts";
+import { rename } from "../../busy-files.ts";
 
 const USER_FILE = "MEMORY.md";
 const PROJECT_FILE = "memory.md";

@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
-import { access, mkdir, rename, writeFile } from "node:fs/promises";
+import { access, mkdir, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { fieldsOf, isSize, isText } from "#lib/agent/plain.ts";
 import { isValidSessionId } from "#lib/agent/session.ts";
 import type { AgentSessionSummary, LegacyAgentSession, LegacyImportReply } from "#lib/desktop/agent.ts";
+import { rename } from "../../busy-files.ts";
 import { messageOf } from "../../channels.ts";
 import type { SessionFiles } from "./session-files.ts";
 

@@ -1,10 +1,11 @@
 import { randomUUID } from "node:crypto";
 import { createReadStream } from "node:fs";
-import { mkdir, open, readdir, rm, stat } from "node:fs/promises";
+import { mkdir, open, readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { fieldsOf, isFilledText, isText } from "#lib/agent/plain.ts";
 import { UNNAMED_SESSION } from "#lib/agent/session.ts";
 import type { AgentSessionScope, AgentSessionSummary } from "#lib/desktop/agent.ts";
+import { rm } from "../../busy-files.ts";
 import { messageOf } from "../../channels.ts";
 import { type SessionHeader, SessionLines, type StoredEntry } from "./entry-rules.ts";
 

@@ -1,12 +1,14 @@
 import { randomUUID } from "node:crypto";
-import { chmod, cp, lstat, mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { chmod, cp, lstat, mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
 import type { Outcome } from "#lib/desktop/agent.ts";
 import type { SkillImportReply, SkillWriteInput } from "#lib/desktop/skills.ts";
 import { SerialQueues } from "#lib/serial-queues.ts";
 import { isValidSkillName, SKILL_FILE } from "#lib/skills/commands.ts";
 import { isMissingError, isRegularFile, writeAtomic } from "../../assets/files.ts";
+import { rename, rm } from "../../busy-files.ts";
 import { messageOf } from "../../channels.ts";
+import { filesBelow } from "../../files-below.ts";
 import { skillFormat } from "./loader.ts";
 
 export interface AppSkillFolder {
@@ -32,6 +34,8 @@ export function createAppSkills({ folder: root, shipped, onChanged }: AppSkillFo
 
   /** Fills a new skill's folder; false when there is one already, which stays as it is. */
   async function add(target: string, fill: (folder: string) => Promise<void>): Promise<boolean> {
+    // Asked first: where others may hold files for a moment, a name that is taken looks like one of those.
+    if ((await readdir(target).catch(() => [])).length > 0) return false;
     const folder = unfinished();
     try {
       await mkdir(folder, { recursive: true });
@@ -84,8 +88,13 @@ export function createAppSkills({ folder: root, shipped, onChanged }: AppSkillFo
         create(name, async (folder) => {
           // Links lead out of the skill, and no reader would follow them.
           const filter = async (path: string) => !(await lstat(path)).isSymbolicLink();
-          for (const entry of await readdir(source)) {
-            if (entry === SKILL_FILE) continue;
+          const entries = await readdir(source);
+          // Where case makes no difference, the file that was just read may be called "skill.md".
+          const own = entries.includes(SKILL_FILE)
+            ? SKILL_FILE
+            : entries.find((entry) => entry.toUpperCase() === SKILL_FILE.toUpperCase());
+          for (const entry of entries) {
+            if (entry === own) continue;
             await cp(join(source, entry), join(folder, entry), { recursive: true, filter });
           }
           // The agent's reader doesn't know the mark with which some editors begin a file.
@@ -162,9 +171,7 @@ const outcomeOf = (work: Promise<void>): Promise<Outcome> =>
 /** Writes the files that differ, so that a start with nothing new writes nothing. */
 async function refresh(source: string, target: string): Promise<boolean> {
   let isChanged = false;
-  for (const entry of await readdir(source, { recursive: true, withFileTypes: true })) {
-    if (!entry.isFile()) continue;
-    const path = join(entry.parentPath, entry.name);
+  for (const path of await filesBelow(source)) {
     const copy = join(target, relative(source, path));
     const [wanted, present] = await Promise.all([readFile(path), readFile(copy).catch(() => undefined)]);
     if (present?.equals(wanted)) continue;

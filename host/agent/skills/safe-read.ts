@@ -1,8 +1,9 @@
 import type { BigIntStats } from "node:fs";
 import { constants } from "node:fs";
-import { lstat, open, readdir, realpath } from "node:fs/promises";
+import { lstat, open, realpath } from "node:fs/promises";
 import { dirname, join, relative, resolve, sep } from "node:path";
 import { withinRoot } from "../../assets/files.ts";
+import { filesBelow } from "../../files-below.ts";
 
 const NO_LINKS = "不允许读取 Skill 符号链接";
 
@@ -64,9 +65,6 @@ function mustBeSame(before: readonly Seen[], now: readonly Seen[]): void {
 export async function listSkillFiles(folder: string): Promise<string[]> {
   if ((await lstat(folder)).isSymbolicLink()) throw new Error(NO_LINKS);
   const root = await realpath(folder);
-  const entries = await readdir(root, { recursive: true, withFileTypes: true });
-  return entries
-    .filter((entry) => entry.isFile())
-    .map(({ parentPath, name }) => relative(root, join(parentPath, name)).replaceAll(sep, "/"))
-    .sort();
+  const files = await filesBelow(root);
+  return files.map((path) => relative(root, path).replaceAll(sep, "/")).sort();
 }
