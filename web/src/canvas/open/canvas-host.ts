@@ -7,6 +7,7 @@ import type { CanvasContent } from "./board.ts";
 import { generationAbortsOf } from "./generation-aborts.ts";
 import type { CanvasHost } from "./host-contract.ts";
 import type { CanvasKeeping } from "./keep-canvas.ts";
+import { settleLeftSteps } from "./left-steps.ts";
 import type { OpenCanvas } from "./open-canvas.ts";
 
 // The page loads this file at once, for whatever works on closed canvases too. Of the open canvas it knows types only.
@@ -110,7 +111,7 @@ function createHost(canvasId: string): CanvasHost {
       }
       canvas.history.step(() => canvas.board.edit(content));
       if (selectedNodeIds) canvas.board.set({ selectedNodeIds: new Set(selectedNodeIds) });
-      if (viewport) canvas.camera.set(viewport);
+      if (viewport) canvas.camera.flyTo(viewport, 0);
     },
     getNodes: () => lists()?.nodes ?? [],
     getConnections: () => lists()?.connections ?? [],
@@ -118,9 +119,11 @@ function createHost(canvasId: string): CanvasHost {
       const now = lists()?.nodes ?? [];
       const nodes = update(now);
       const isSame = nodes.length === now.length && nodes.every((node, index) => node === now[index]);
+      const canvas = open();
+      if (!isSame) settle(() => ({ nodes }));
       // A result whose node was deleted meanwhile is there when an undo brings the node back.
-      if (isSame) open()?.history.settleDeleted(update);
-      else settle(() => ({ nodes }));
+      else if (canvas) canvas.history.settleDeleted(update);
+      else settleLeftSteps(canvasId, update);
     },
     setConnections: (update) => settle(({ connections }) => ({ connections: update(connections) })),
     getSelection: () => [...(open()?.board.getState().selectedNodeIds ?? [])],

@@ -135,16 +135,47 @@ test("a picture out of view is readable for the plug-in's node into which it flo
   end?.();
 });
 
-test("a deleted picture stays as long as undo can bring it back", async () => {
-  const { canvas, storageKey, picture, close } = await open();
+test("a deleted board comes back after a look at another page, with what came meanwhile", async () => {
   await vi.waitFor(() => expect(useAssetLibraryStore.persist.hasHydrated()).toBe(true));
-  deleteNodes(canvas, [picture.id]);
-  await cleanupUnusedStorage();
-  canvas.history.undo();
-  expect(canvas.board.node(picture.id)).toBeDefined();
-  expect(await getImageBlob(storageKey)).not.toBeNull();
+  const { canvas, picture, storageKey, close, projectId, canvasId } = await open();
+  const again = () => {
+    session = openSession(projectId, canvasId);
+    if (!session) throw new Error("the canvas did not open");
+    const { board, history } = session.canvas;
+    return { board, history, ids: () => board.getState().nodes.map(({ id }) => id) };
+  };
   deleteNodes(canvas, [picture.id]);
   close();
+  add(canvasId, "agent");
+  canvasHost(canvasId).setNodes((nodes) =>
+    nodes.map((node) => (node.id === picture.id ? { ...node, title: "result" } : node)),
+  );
+  await cleanupUnusedStorage();
+  const first = again();
+  expect(first.ids()).toEqual(["agent"]);
+  first.history.undo();
+  expect([first.ids(), first.board.node(picture.id)?.title]).toEqual([[picture.id, "agent"], "result"]);
+  expect(await getImageBlob(storageKey)).not.toBeNull();
+  changeMetadata(first.board, "agent", { prompt: "word" }, "prompt");
+  session?.close();
+
+  const second = again();
+  second.history.undo();
+  expect([second.ids(), second.board.node("agent")?.metadata.prompt]).toEqual([[picture.id, "agent"], undefined]);
+  second.history.redo();
+  expect(second.board.node("agent")?.metadata.prompt).toBe("word");
+});
+
+test("a deleted canvas holds no media, and has nothing to undo when another machine brings it back", async () => {
+  await vi.waitFor(() => expect(useAssetLibraryStore.persist.hasHydrated()).toBe(true));
+  const { canvas, storageKey, picture, close, projectId, canvasId } = await open();
+  deleteNodes(canvas, [picture.id]);
+  close();
+  const { projects } = useProjectStore.getState();
+  useProjectStore.getState().deleteCanvas(projectId, canvasId, { allowLast: true });
   await cleanupUnusedStorage();
   expect(await getImageBlob(storageKey)).toBeNull();
+  useProjectStore.setState({ projects });
+  session = openSession(projectId, canvasId);
+  expect(session?.canvas.history.canUndo()).toBe(false);
 });

@@ -4,16 +4,13 @@ import type { Canvas } from "../../types/canvas.ts";
 import { type CanvasContent, contentOf } from "./board.ts";
 import { lendCanvas } from "./canvas-host.ts";
 import { withOwnMedia } from "./gestures/copy-media.ts";
-import type { CanvasSteps } from "./history.ts";
 import { keepCanvas } from "./keep-canvas.ts";
+import { leaveSteps, takeSteps } from "./left-steps.ts";
 import { letGoFiles } from "./let-go-files.ts";
 import { type OpenCanvas, openCanvas } from "./open-canvas.ts";
 import { closeLostRuns, markInterruptedGenerations } from "./unfinished-runs.ts";
 import { showFarPictures } from "./view/far-pictures.ts";
 import { watchWorkspace } from "./watch-workspace.ts";
-
-/** What undo brings back on canvases that were left, for as long as the program runs. */
-const left = new Map<string, CanvasSteps>();
 
 /** The canvas that the user sees, kept in its project and lent to whatever works on canvases. */
 export interface CanvasSession {
@@ -34,21 +31,18 @@ export function openSession(projectId: string, canvasId: string): CanvasSession 
   if (found?.project.id !== projectId) return null;
   const revive = (content: CanvasContent): CanvasContent => ({
     ...content,
-    nodes: withOwnMedia(canvas.board, closeLostRuns(content.nodes, canvas.aborts.isRunning)),
+    nodes: withOwnMedia(canvasId, closeLostRuns(content.nodes, canvas.aborts.isRunning)),
   });
   const canvas = openCanvas({
     projectId,
     canvasId,
     content: contentOf(found.canvas),
     viewport: found.canvas.viewport,
-    history: { revive, left: left.get(canvasId) },
+    history: { revive, left: takeSteps(canvasId) },
   });
   const keeping = keepCanvas(canvas, useProjectStore);
   canvas.board.settle(({ nodes }) => ({ nodes: markInterruptedGenerations(nodes, canvas.aborts.isRunning) }));
-  // Also once it is closed: the next visit goes on with these steps.
-  registerStorageReferences(`open-canvas:${canvasId}`, () =>
-    useProjectStore.getState().findCanvas(canvasId) ? canvas.history.snapshots() : [],
-  );
+  const release = registerStorageReferences(`open-canvas:${canvasId}`, canvas.history.snapshots);
   const hidePictures = showFarPictures(canvas.board, canvas.camera, canvas.frames, canvas.media);
   const unwatch = [...ownersOf(projectId, found.canvas)].map((id) => watchWorkspace(id, useProjectStore));
   const stopLettingGo = letGoFiles(canvas.board, projectId);
@@ -60,7 +54,8 @@ export function openSession(projectId: string, canvasId: string): CanvasSession 
       for (const end of unwatch) end();
       hidePictures();
       keeping.stop();
-      left.set(canvasId, canvas.dispose());
+      leaveSteps(canvasId, canvas.dispose());
+      release();
       takeBack();
     },
   };

@@ -10,8 +10,9 @@ import { takeFocusFrom } from "./gestures/press.ts";
 import { resizeGesture } from "./gestures/resize-node.ts";
 import { clickNode, holdNode } from "./gestures/selection.ts";
 import { chosenTool } from "./gestures/tool.ts";
-import { type CanvasHistory, type CanvasSteps, createCanvasHistory, type HistoryOptions } from "./history.ts";
+import { type CanvasHistory, createCanvasHistory, type HistoryOptions } from "./history.ts";
 import type { GenerationAborts } from "./host-contract.ts";
+import type { CanvasSteps } from "./left-steps.ts";
 import { type MediaRenewal, renewMedia } from "./renew-media.ts";
 import { followTyping, type Typing } from "./typing.ts";
 import { type Camera, createCamera } from "./view/camera.ts";
@@ -35,6 +36,7 @@ export interface OpenCanvas {
   typing(since?: number): Typing[];
   /** The record that each frame has drawn last. */
   readonly faces: Map<string, CanvasNode>;
+  /** Ends it, and gives what the next visit can still take back. */
   dispose(): CanvasSteps;
 }
 

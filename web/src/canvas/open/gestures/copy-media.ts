@@ -4,7 +4,6 @@ import type { CanvasNode } from "../../../types/canvas.ts";
 import type { AssetRef, ProjectFileAssetRef } from "../../../types/media.ts";
 import { notify } from "../../../ui/controls/notify.tsx";
 import { translate } from "../../../ui/i18n/runtime.ts";
-import type { Board } from "../board.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 import { assetTarget } from "./asset-target.ts";
 
@@ -19,8 +18,8 @@ interface Holder {
 }
 /** A whole board of pictures, read together, would fill the memory. */
 const FILES_AT_ONCE = 4;
-/** What each open canvas has copied for itself, by the asset that it was made from. */
-const copiesOf = new WeakMap<Board, Map<string, Copy>>();
+/** What each canvas has copied for itself, by the asset that it was made from. Undo meets the originals for long. */
+const copiesOf = new Map<string, Map<string, Copy>>();
 
 /** Finds the files of other projects wherever a node holds them: its stack, its 3D model, the sounds of its shots. */
 function collectForeign(value: unknown, projectId: string, found: Map<string, ProjectFileAssetRef>): void {
@@ -47,8 +46,8 @@ function withCopies<T>(value: T, copies: ReadonlyMap<string, Copy>): T {
 }
 
 /** Nodes that undo and redo bring back may still point at the files that were copied meanwhile. */
-export function withOwnMedia(board: Board, nodes: readonly CanvasNode[]): readonly CanvasNode[] {
-  const copies = copiesOf.get(board);
+export function withOwnMedia(canvasId: string, nodes: readonly CanvasNode[]): readonly CanvasNode[] {
+  const copies = copiesOf.get(canvasId);
   return copies ? withCopies(nodes, copies) : nodes;
 }
 
@@ -57,12 +56,12 @@ export function withOwnMedia(board: Board, nodes: readonly CanvasNode[]): readon
  * and points the nodes at them.
  */
 export async function adoptForeignMedia(canvas: OpenCanvas, pasted: readonly CanvasNode[]): Promise<void> {
-  const { board, projectId } = canvas;
+  const { board, projectId, canvasId } = canvas;
   const refs = new Map<string, ProjectFileAssetRef>();
   collectForeign(pasted, projectId, refs);
   if (refs.size === 0) return;
-  const copies = copiesOf.get(board) ?? new Map<string, Copy>();
-  copiesOf.set(board, copies);
+  const copies = copiesOf.get(canvasId) ?? new Map<string, Copy>();
+  copiesOf.set(canvasId, copies);
   const waiting = refs.entries();
   let isComplete = true;
   const work = async () => {
@@ -80,6 +79,6 @@ export async function adoptForeignMedia(canvas: OpenCanvas, pasted: readonly Can
     }
   };
   await Promise.all(Array.from({ length: FILES_AT_ONCE }, work));
-  board.settle(({ nodes }) => ({ nodes: withOwnMedia(board, nodes) }));
+  board.settle(({ nodes }) => ({ nodes: withOwnMedia(canvasId, nodes) }));
   if (!isComplete) notify("error", translate("canvas.projectPage.pasteFailed"));
 }
