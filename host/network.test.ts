@@ -7,35 +7,52 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { expect, test } from "vitest";
-import { followProxySettings, withoutSilenceLimit } from "./network.ts";
 
-async function listen(server: Server): Promise<string> {
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+const run = promisify(execFile);
+
+async function listen(server: Server, host = "127.0.0.1"): Promise<string> {
+  await new Promise<void>((resolve) => server.listen(0, host, resolve));
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
-test("requests go through the environment's proxy, but not those to this machine", async () => {
+test("requests go through the proxy, but not those to this machine and to hosts that the system leaves out", async () => {
   const proxy = createServer((request, response) => response.end(`proxy for ${request.headers.host}`));
   proxy.on("connect", (_request, socket) => {
     socket.write("HTTP/1.1 200 OK\r\n\r\n");
     proxy.emit("connection", socket);
   });
   const local = createServer((_request, response) => response.end("local"));
-  const undo = followProxySettings({ http_proxy: await listen(proxy) });
-  const send = withoutSilenceLimit(fetch);
-  const get = async (url: string) => (await send(url)).text();
+  const [through, { port }] = [await listen(proxy), new URL(await listen(local, "0.0.0.0"))];
+  const ask = async (env: object, system: object) => {
+    const program = `
+      import { get } from "node:http";
+      import { text } from "node:stream/consumers";
+      import { followProxy, prepareRequest, sendTrustingSystem, withoutSilenceLimit } from ${JSON.stringify(new URL("./network.ts", import.meta.url))};
+      followProxy(${JSON.stringify(env)}, async () => (${JSON.stringify(system)}));
+      sendTrustingSystem(Promise.resolve());
+      for (const url of ["http://127.0.0.1:${port}/", "http://127.0.0.2:${port}/", "http://models.test/"]) {
+        console.log(await (await withoutSilenceLimit(fetch)(url)).text());
+        await prepareRequest(url);
+        console.log(await new Promise((resolve) => get(url, (answer) => resolve(text(answer)))));
+      }
+      process.exit();`;
+    const { stdout } = await run(process.execPath, ["--input-type=module", "--eval", program]);
+    return stdout.split("\n").slice(0, -1);
+  };
+  const twice = (...answers: string[]) => answers.flatMap((answer) => [answer, answer]);
   try {
-    expect(await get(await listen(local))).toBe("local");
-    expect(await get("http://models.test/")).toBe("proxy for models.test");
+    const far = "proxy for models.test";
+    expect(await ask({}, { http: through, exceptions: ["127.*"] })).toEqual(twice("local", "local", far));
+    expect(await ask({ http_proxy: through, no_proxy: "a.test" }, { http: "http://nowhere.test" })).toEqual(
+      twice("local", `proxy for 127.0.0.2:${port}`, far),
+    );
   } finally {
-    undo();
     proxy.close();
     local.close();
   }
 });
 
 test("a certificate that the system trusts is trusted by the first request already, which waits for the window", async () => {
-  const run = promisify(execFile);
   const folder = await mkdtemp(join(tmpdir(), "trust-"));
   const [key, certificate] = [join(folder, "key"), join(folder, "certificate")];
   const wanted = "-x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -noenc -subj /CN=localhost".split(" ");

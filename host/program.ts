@@ -1,12 +1,12 @@
 import { startHost } from "./main.ts";
-import { followProxySettings, sendTrustingSystem } from "./network.ts";
+import { followProxy, sendTrustingSystem } from "./network.ts";
 import { createChromiumShell } from "./shell/chromium.ts";
 import { showStartFailure } from "./shell/start-failure.ts";
 
 // One failed request or listener must not close the window that the user works in.
 process.on("uncaughtException", (error) => console.error("[host] unexpected:", error));
 
-followProxySettings(process.env);
+followProxy(process.env);
 const { promise: window, resolve: windowIsThere } = Promise.withResolvers<void>();
 sendTrustingSystem(window);
 try {

@@ -1,7 +1,7 @@
 import { type IncomingMessage, request as requestHttp } from "node:http";
 import { request as requestHttps } from "node:https";
 import { pipeline } from "node:stream/promises";
-import { trustSystemCertificates } from "../network.ts";
+import { prepareRequest } from "../network.ts";
 import type { Outgoing } from "./outgoing.ts";
 
 export interface StreamedAnswer {
@@ -28,7 +28,7 @@ const wasStale = (error: unknown) =>
 export const sendStreaming =
   (file?: Outgoing) =>
   async (url: URL, init: Init, again = true): Promise<StreamedAnswer> => {
-    if (url.protocol === "https:") await trustSystemCertificates();
+    await prepareRequest(url);
     const { promise, resolve, reject } = Promise.withResolvers<IncomingMessage>();
     const carries = file !== undefined && init.method === "PUT";
     const request = (url.protocol === "https:" ? requestHttps : requestHttp)(url, {
