@@ -1,4 +1,5 @@
 import type { AgentSession, ToolDefinition } from "@earendil-works/pi-coding-agent";
+import { type CommandShell, createCommandTool, findCommandShell } from "./command-shell.ts";
 import { createApprovalGate } from "./extensions/approvals.ts";
 import { leaveOutOldPictures } from "./extensions/older-pictures.ts";
 import { ASK_USER_TOOL_SUMMARY, createQuestionExtension } from "./extensions/questions.ts";
@@ -26,6 +27,8 @@ export interface RuntimeParts {
   canvas?: AgentCanvas | undefined;
   knowledge?: Pick<AgentKnowledge, "tools"> | undefined;
   clock?: WaitClock | undefined;
+  /** What runs its commands; by default what this machine has. */
+  shell?: CommandShell | undefined;
   /** The folder with the program's own data. */
   ownData: string;
 }
@@ -78,7 +81,11 @@ export function createRuntimeFactory(parts: RuntimeParts): CreateRuntime {
       ...(sessionStartEvent ? { sessionStartEvent } : {}),
       model,
       tools: registeredNames,
-      customTools: [...tools, ...(await createFileTools(cwd, parts.ownData))],
+      customTools: [
+        ...tools,
+        ...(await createFileTools(cwd, parts.ownData)),
+        await createCommandTool(cwd, parts.shell ?? findCommandShell()),
+      ],
     });
     session = created.session;
     // The tool for local files was built to make pictures smaller. Those of the canvas come as they were asked for.
