@@ -62,7 +62,9 @@ export function WorkspaceMenu({ canvasId }: { canvasId: string }) {
         className={cn(buttonClass("ghost", "sm"), "min-w-0 shrink px-1.5 text-muted-foreground text-xs")}
       >
         <FolderOpen className="size-3.5" aria-hidden />
-        <span className="max-w-48 truncate">{path?.split("/").findLast(Boolean) ?? t("agent.workspace.label")}</span>
+        <span className="max-w-48 truncate">
+          {path?.split(/[\\/]/).findLast(Boolean) ?? t("agent.workspace.label")}
+        </span>
         <ChevronDown className="size-3 opacity-60" aria-hidden />
       </DropdownMenuTrigger>
       <DropdownMenuContent className="w-52">
