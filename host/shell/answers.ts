@@ -8,7 +8,6 @@ interface Header {
 
 export interface PausedRequest {
   requestId: string;
-  frameId?: string;
   request: { url: string; headers: Record<string, string> };
   /** The request whose answer has led here. */
   redirectedRequestId?: string;
@@ -25,21 +24,20 @@ const allow = (leave: Record<string, string>): Header[] =>
   Object.entries(leave).map(([name, value]) => ({ name: `Access-Control-${name}`, value }));
 
 /**
- * Lets pages of one origin read what some services answer, whatever those say about pages; nothing with cookies. An
- * answer is paused before its first byte: the bytes themselves never come by here. `watched` is what the shell pauses
- * besides.
+ * Lets a window's page read what some services answer, whatever those say about pages; nothing with cookies. An answer
+ * is paused before its first byte: the bytes themselves never come by here. `watched` is what the shell pauses besides.
  */
 export function createAnswers(pageOrigin: string, watched: object[]) {
-  let origins: readonly string[] = [];
+  const origins = new Set<string>();
   /** Films often lie on another server: the addresses to which a service has just led a request, by its id. */
   const ledTo = new Map<string, string>();
-  const isLetIn = (address: string) => origins.includes(new URL(address).origin);
+  const isLetIn = (address: string) => origins.has(new URL(address).origin);
 
   const watch = (session: DevtoolsSession): Promise<unknown> =>
     session.send("Fetch.enable", {
       patterns: [
         ...watched,
-        ...origins.map((origin) => answersOf(`${origin}/*`)),
+        ...[...origins].map((origin) => answersOf(`${origin}/*`)),
         ...[...ledTo.values()].map((address) => answersOf(address.replaceAll(/[*?\\]/g, "\\$&"))),
       ],
     });
@@ -55,8 +53,6 @@ export function createAnswers(pageOrigin: string, watched: object[]) {
 
   async function letRead(session: DevtoolsSession, paused: PausedRequest): Promise<unknown> {
     const { requestId, redirectedRequestId = "", request, responseStatusCode: code = 0 } = paused;
-    const { frameTree } = await session.send<{ frameTree: { frame: { id: string } } }>("Page.getFrameTree");
-    if (paused.frameId !== frameTree.frame.id) return session.send("Fetch.continueResponse", { requestId });
     const wasLed = ledTo.delete(redirectedRequestId);
     if (!code || !(wasLed || isLetIn(request.url))) return session.send("Fetch.continueResponse", { requestId });
     // Before most requests the browser asks whether it may send them, which many servers refuse as unknown.
@@ -83,17 +79,25 @@ export function createAnswers(pageOrigin: string, watched: object[]) {
 
   return {
     watch,
+    /** A provider that the user changes or deletes may still be making what he has paid for: none is taken back. */
     letIn(session: DevtoolsSession, list: readonly string[]): Promise<unknown> {
-      origins = [...new Set([...origins, ...list])];
+      for (const origin of list) origins.add(origin);
       return watch(session);
     },
-    /** Lets an answer go on; false when it is a request that is paused. */
-    take(session: DevtoolsSession, paused: PausedRequest): boolean {
+    /** The page is loaded anew, and names its services again. */
+    forget(): void {
+      origins.clear();
+      ledTo.clear();
+    },
+    /**
+     * Lets an answer go on; false when it is a request that is paused. Frames inside the page get theirs as it came:
+     * strangers may have written them.
+     */
+    take(session: DevtoolsSession, paused: PausedRequest, isForPage: boolean): boolean {
       if (!paused.responseStatusCode && !paused.responseErrorReason) return false;
-      // What the browser refuses to change goes on as it came: nothing waits for ever.
-      letRead(session, paused)
-        .catch(() => session.send("Fetch.continueResponse", { requestId: paused.requestId }))
-        .catch(() => {});
+      const goOn = () => session.send("Fetch.continueResponse", { requestId: paused.requestId });
+      // So does what the browser refuses to change: nothing waits for ever.
+      (isForPage ? letRead(session, paused).catch(goOn) : goOn()).catch(() => {});
       return true;
     },
   };

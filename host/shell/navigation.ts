@@ -61,8 +61,9 @@ export function createNavigation({ willNavigate, navigationStart, serve, pattern
         session.send(method, params).catch(() => {});
       };
       session.on("Fetch.requestPaused", (paused: WatchedRequest) => {
-        if (answers.take(session, paused)) return;
         const { requestId, request, resourceType, frameId } = paused;
+        // Workers of the page ask in its frame's name.
+        if (answers.take(session, paused, isTop(frameId))) return;
         if (resourceType === "Document") {
           const address = request.url + (request.urlFragment ?? "");
           // "Aborted" leaves the page standing.
@@ -81,6 +82,7 @@ export function createNavigation({ willNavigate, navigationStart, serve, pattern
       });
       session.on("Page.frameNavigated", ({ frame }: { frame: NavigatedFrame }) => {
         if (!isTop(frame.id)) return;
+        answers.forget();
         const address = frame.url + (frame.urlFragment ?? "");
         // Addresses that ask no server, like "about:blank", pass the guard above: back to the page.
         if (url && address !== url && refuses(address)) comeBack(session).catch(() => {});

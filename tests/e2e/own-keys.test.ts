@@ -15,7 +15,14 @@ const asked = (key: string) => standIns.requests.filter((request) => request.key
 
 beforeAll(async () => {
   standIns = await startStandIns();
-  program = await Program.start({ env: { SERVICE_openai: standIns.url, "SERVICE_fal-catalog": "http://127.0.0.1:9" } });
+  program = await Program.start({
+    env: {
+      SERVICE_openai: standIns.url,
+      "SERVICE_fal-catalog": "http://127.0.0.1:9",
+      // As on machines with little memory.
+      BROWSER_FLAGS: "--disable-features=IsolateSandboxedIframes",
+    },
+  });
   page = await program.page();
   await page.evaluate(() => localStorage.setItem("lumavane:locale", "en-US"));
   await page.reload();
@@ -143,7 +150,24 @@ test("a script out of a settings file makes the picture, in place of a request",
   expect(standIns.requests.length).toBe(before);
 });
 
-test("a provider that lets in no pages answers as soon as its address is entered, until it is deleted", async () => {
+/** As the HTML plug-in shows what a user, or a model, has written. */
+const askInFrame = (address: string) =>
+  new Promise<string>((resolve) => {
+    const frame = document.createElement("iframe");
+    frame.src = "/plugins/frame.html";
+    frame.setAttribute("sandbox", "allow-scripts");
+    const ask = `fetch("${address}", { headers: { authorization: "Bearer closed" } }).then(({ status }) => status, String)`;
+    const html = `<script>${ask}.then((answer) => parent.postMessage(answer, "*"))</script>`;
+    frame.addEventListener("load", () => frame.contentWindow?.postMessage(html, "*"), { once: true });
+    addEventListener("message", ({ source, data }) => {
+      if (source !== frame.contentWindow) return;
+      frame.remove();
+      resolve(String(data));
+    });
+    document.body.append(frame);
+  });
+
+test("a provider that lets in no pages answers the page alone, from its address on until the page is loaded anew", async () => {
   const address = `${standIns.url.replace("127.0.0.1", "localhost")}/closed`;
   const read = (url = `${address}/v1/models`) => {
     const ask = (where: string) => fetch(where, { headers: { authorization: "Bearer closed" } });
@@ -177,8 +201,18 @@ test("a provider that lets in no pages answers as soon as its address is entered
   expect(await read()).toBe(200);
   expect(await read(elsewhere)).toContain("Failed to fetch");
 
+  // Frames show what strangers have written, and ask from the page's own process here.
+  const readInFrame = () => page.evaluate(askInFrame, `${address}/v1/models`);
+  expect(await readInFrame()).toContain("Failed to fetch");
+  await answerNext({ status: 302, headers: { location: elsewhere } });
+  expect(await readInFrame()).toContain("Failed to fetch");
+  expect(await read()).toBe(200);
+
+  // A picture that it is just making has been paid for.
   await button("Delete").nth(1).click();
   await page.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
+  await page.getByText("/closed").waitFor({ state: "detached" });
+  expect(await read()).toBe(200);
+  await page.reload();
   await expect.poll(() => read()).toContain("Failed to fetch");
-  await button("Close").click();
 });

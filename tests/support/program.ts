@@ -8,6 +8,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { type Browser, chromium, type Locator, type Page } from "playwright";
 import type {} from "../../web/src/lib/desktop/types.ts";
+import { CHROMIUM } from "./chromium.ts";
 import { type Display, startDisplay } from "./display.ts";
 
 const PROGRAM = fileURLToPath(new URL("../../host/dist/program.js", import.meta.url));
@@ -54,6 +55,12 @@ export class Program {
   /** The addresses that it gave to the system's browser. */
   async opened(): Promise<string[]> {
     const text = await readFile(join(this.commands, "opened"), "utf8").catch(() => "");
+    return text.split("\n").slice(0, -1);
+  }
+
+  /** What it started the user's own browser with: a line for each start. */
+  async handedOn(): Promise<string[]> {
+    const text = await readFile(join(this.commands, "handed-on"), "utf8").catch(() => "");
     return text.split("\n").slice(0, -1);
   }
 
@@ -138,6 +145,12 @@ export class Program {
     await mkdir(this.commands);
     const script = `#!/bin/sh\necho "$1" >> ${this.commands}/opened\n`;
     await writeFile(join(this.commands, "xdg-open"), script, { mode: 0o755 });
+    // The program's own browser has a profile that it names.
+    const browser = `#!/bin/sh
+case "$*" in *--user-data-dir=*) exec ${CHROMIUM.executablePath} $BROWSER_FLAGS "$@";; esac
+echo "$*" >> ${this.commands}/handed-on
+`;
+    await writeFile(join(this.commands, "chromium"), browser, { mode: 0o755 });
   }
 
   private spawn(env: Record<string, string>, args = this.options.args ?? []): ChildProcess {

@@ -35,6 +35,6 @@ export const FETCH = {
   /** Never fails: an error comes back as { id, error }. */
   fetch: ask<[request: FetchProxyRequest], FetchProxyResponse>("fetch:request", 1),
   abortFetch: ask<[requestId: string], void>("fetch:abort", 1),
-  /** From now on the page can read what these origins answer, though they let in no pages. It replaces the last list. */
+  /** The page can read what these origins answer, though they let in no pages, until it is loaded anew. */
   letIn: ask<[origins: readonly string[]], void>("fetch:let-in", 1),
 };
