@@ -26,8 +26,7 @@ function lookOf(node: CanvasNode, view: NodeView) {
   return {
     "data-type": node.type,
     "data-bare": isBare || undefined,
-    // Whoever draws his own nodes has colours and buttons down there.
-    "data-faded": (node.type !== "group" && node.type !== "3d" && !hasMedia(node)) || undefined,
+    "data-faded": (node.type !== "group" && !hasMedia(node)) || undefined,
     "data-highlighted": view.isConnectionTarget || view.isSelected || view.isFocus || undefined,
     "data-related": view.isRelated || undefined,
     "data-drop-target": view.isGroupDropTarget || undefined,
