@@ -71,7 +71,8 @@ interface RemoteMediaTaskBase {
   error?: string;
   /** Its service says itself that it has failed, so that only another generation can help. */
   hasNoResult?: boolean;
-  wasRefused?: boolean;
+  /** It was refused, or failed before anything was sent. Whatever else failed may be at work there, and be paid for. */
+  wasNeverTaken?: boolean;
   lastPolledAt?: number;
   queryRetryStartedAt?: number;
   recoveryRequested?: boolean;

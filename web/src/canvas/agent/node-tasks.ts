@@ -32,9 +32,9 @@ export function listNodeTasks(tasks: readonly RemoteMediaTask[]): NodeTask[] {
   });
 }
 
-/** Whether it ended without its result, which its service may still have. One that was never taken has no id there. */
-export const isLost = ({ status, wasRefused }: RemoteMediaTask): boolean =>
-  status === "timed_out" || (status === "failed" && !wasRefused);
+/** Whether it ended without its result, which its service may still have. */
+export const isLost = ({ status, wasNeverTaken }: RemoteMediaTask): boolean =>
+  status === "timed_out" || (status === "failed" && !wasNeverTaken);
 
 /** What its node offers to the user then, in his language. */
 export const offerOf = (task: RemoteMediaTask): string =>

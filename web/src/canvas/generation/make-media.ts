@@ -19,12 +19,13 @@ export const makePicture = awaited(async ({ host, services, config, controller }
       ? await services.requestEdit(one, prompt, images, mask, { signal })
       : await services.requestGeneration(one, prompt, { signal });
   if (!picture) throw new RequestError(translate("apiErrors.noImageReturned"));
-  return services.storeGeneratedImage(picture.dataUrl, assetTargetOf(host, nodeId));
+  return services.storeGeneratedImage(picture.dataUrl, assetTargetOf(host, nodeId), signal);
 });
 
 export const makeFilm = awaited(async ({ host, services, config, controller }, { prompt, images }, nodeId) => {
-  const film = await services.requestVideoGeneration(config, prompt, images, { signal: controller.signal });
-  return services.storeGeneratedVideo(film, assetTargetOf(host, nodeId));
+  const { signal } = controller;
+  const film = await services.requestVideoGeneration(config, prompt, images, { signal });
+  return services.storeGeneratedVideo(film, assetTargetOf(host, nodeId), signal);
 });
 
 export const makeSound = awaited(async ({ host, services, config, controller }, { prompt }, nodeId) => {

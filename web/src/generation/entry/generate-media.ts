@@ -60,7 +60,7 @@ async function runScriptAdapter(
     return { kind: "video", source, mimeType: video.mimeType || type || "video/mp4" };
   }
   const format = typeof params.format === "string" ? params.format : config.audioFormat;
-  const source = await resolveAudioBlob(answer, format);
+  const source = await resolveAudioBlob(answer, format, signal);
   return { kind: "audio", source, mimeType: source.type };
 }
 

@@ -30,7 +30,7 @@ async function generateAudio(config: AiConfig, prompt: string, signal: AbortSign
     signal,
   });
   if (result.kind !== "audio") throw new RequestError(translate("apiErrors.scriptNoAudio"));
-  return result.source instanceof Blob ? result.source : resolveAudioBlob(result.source, format);
+  return result.source instanceof Blob ? result.source : resolveAudioBlob(result.source, format, signal);
 }
 
 /** Speech or music, by what the chosen model makes. */

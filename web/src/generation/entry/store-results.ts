@@ -3,13 +3,21 @@ import { loadImageMeta, uploadImage } from "../../project/media/image-store.ts";
 import { uploadMedia } from "../../project/media/media-store.ts";
 import { type CanvasAssetTarget, storeCanvasImage, storeCanvasMedia } from "../../project/media/project-assets.ts";
 import { DownloadStatusError, IMAGE_TIMEOUT } from "../../project/media/remote-download.ts";
+import type { Size } from "../../types/canvas.ts";
 import type { StoredMedia } from "../../types/media.ts";
 import { dismissNotice, notify } from "../../ui/controls/notify.tsx";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { audioMimeType } from "../config/audio-options.ts";
 import type { VideoResult } from "../scripts/script-answers.ts";
 import { RequestError } from "../shared/errors.ts";
-import { assertNoJsonBody, downloadResult, isLasting, tellOfLink } from "../shared/media-answer.ts";
+import {
+  assertNoJsonBody,
+  downloadFresh,
+  downloadResult,
+  isLasting,
+  tellOfLink,
+  waitToAskAgain,
+} from "../shared/media-answer.ts";
 
 const sourceOf = (video: VideoResult): Blob | string => {
   const source = "blob" in video ? video.blob : video.url;
@@ -63,30 +71,43 @@ async function store(...places: Places): Promise<StoredMedia> {
 const typedAs = (kind: "image" | "video" | "audio", blob: Blob, mimeType: string): Blob =>
   blob.type.startsWith(`${kind}/`) ? blob : new Blob([blob], { type: mimeType });
 
-async function readPicture(address: string): Promise<Blob> {
-  const picture = await downloadResult(address, AbortSignal.timeout(IMAGE_TIMEOUT));
+async function readPicture(address: string, signal: AbortSignal): Promise<Blob> {
+  const picture = await downloadFresh(address, signal);
   await assertNoJsonBody(picture, translate("common.imageReadFailed"));
   return typedAs("image", picture, "image/png");
 }
 
-export async function storeGeneratedImage(image: string, target?: CanvasAssetTarget): Promise<StoredMedia> {
-  let picture: Blob | string = image;
-  const end = Date.now() + IMAGE_TIMEOUT;
-  while (picture === image && /^https?:/i.test(image)) {
+/**
+ * The picture at an address. It is paid for: one that nobody may read, but everybody see, stays where it is, and so
+ * does one that can't be had for as long as anybody waits.
+ */
+async function fetchPicture(address: string, stop?: AbortSignal): Promise<Blob | StoredMedia> {
+  const patience = AbortSignal.timeout(IMAGE_TIMEOUT);
+  let size: Size | null = null;
+  for (let attempt = 0; !patience.aborted; attempt += 1) {
     try {
-      picture = await readPicture(image);
+      return await readPicture(address, patience);
     } catch (error) {
+      if (error instanceof RequestError) throw error;
       const isGone = error instanceof DownloadStatusError && isLasting(error);
       if (isGone) throw new RequestError(translate("common.imageReadFailed"));
-      if (error instanceof RequestError) throw error;
-      // It is paid for, and most addresses that nobody may read can still be shown.
-      const meta = await loadImageMeta(image);
-      // What can't even be shown waits for the network.
-      if (!meta && Date.now() < end) continue;
-      tellOfLink();
-      return { url: image, storageKey: "", ...meta, bytes: 0, mimeType: "" };
     }
+    // It can be shown, so the network is there: the last attempt to read it was a fair one.
+    if (size) break;
+    size = await loadImageMeta(address);
+    if (!size) await waitToAskAgain(attempt, patience, stop);
   }
+  tellOfLink();
+  return { url: address, storageKey: "", ...size, bytes: 0, mimeType: "" };
+}
+
+export async function storeGeneratedImage(
+  image: string,
+  target?: CanvasAssetTarget,
+  stop?: AbortSignal,
+): Promise<StoredMedia> {
+  const picture = /^https?:/i.test(image) ? await fetchPicture(image, stop) : image;
+  if (!(picture instanceof Blob || typeof picture === "string")) return picture;
   return store(
     target,
     (place) => storeCanvasImage(picture, place),
@@ -94,18 +115,22 @@ export async function storeGeneratedImage(image: string, target?: CanvasAssetTar
   );
 }
 
-async function readFilm(source: Blob | string): Promise<Blob> {
-  const film = source instanceof Blob ? source : await downloadResult(source);
+async function readFilm(source: Blob | string, stop?: AbortSignal): Promise<Blob> {
+  const film = source instanceof Blob ? source : await downloadResult(source, stop);
   const refusal = translate("apiErrors.videoDownloadFailed");
   await assertNoJsonBody(film, refusal);
   if (film.size === 0 || film.type.startsWith("text/")) throw new RequestError(refusal);
   return film;
 }
 
-export async function storeGeneratedVideo(video: VideoResult, target?: CanvasAssetTarget): Promise<StoredMedia> {
+export async function storeGeneratedVideo(
+  video: VideoResult,
+  target?: CanvasAssetTarget,
+  stop?: AbortSignal,
+): Promise<StoredMedia> {
   const source = sourceOf(video);
   try {
-    const film = await readFilm(source);
+    const film = await readFilm(source, stop);
     return await store(
       target,
       (place) => storeCanvasMedia(film, place),
@@ -113,7 +138,7 @@ export async function storeGeneratedVideo(video: VideoResult, target?: CanvasAss
     );
   } catch (error) {
     // The film is there and paid for: its address is better than nothing.
-    if (source instanceof Blob) throw error;
+    if (source instanceof Blob || stop?.aborted) throw error;
     tellOfLink();
     return { url: source, storageKey: "", bytes: 0, mimeType: video.mimeType || "video/mp4" };
   }

@@ -1,6 +1,6 @@
 import type { ManagedModelErrorCode } from "../../lib/desktop/managed-models.ts";
 import { type MessageKey, translate } from "../../ui/i18n/runtime.ts";
-import { isAbort, normalizeRequestError, RequestError } from "../shared/errors.ts";
+import { normalizeRequestError, RequestError } from "../shared/errors.ts";
 import { parseJson, record, textOf } from "../shared/json.ts";
 
 type Code = ManagedModelErrorCode | "managed_desktop_required" | "host_connection_lost";
@@ -54,18 +54,4 @@ export function refusedBy(status: number, text: string): RequestError {
   // What stands before the gateway answers with whole pages.
   const words = said && normalizeRequestError(new Error(said), said);
   return new RequestError(words || translate(UNAVAILABLE), { status });
-}
-
-/**
- * What comes before an order. When it fails nothing runs and nothing is charged, whatever its cause was; the cause
- * stays out of the error, and the browser's own words too, since a lost connection would say that nobody knows.
- */
-export async function beforeOrder<T>(signal: AbortSignal | undefined, work: () => Promise<T>): Promise<T> {
-  try {
-    return await work();
-  } catch (error) {
-    if (signal?.aborted || isAbort(error)) throw error;
-    const message = normalizeRequestError(error, translate("apiErrors.requestFailed"));
-    throw new RequestError(message, { code: "managed_not_ordered" });
-  }
 }

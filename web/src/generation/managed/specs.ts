@@ -3,7 +3,7 @@ import { getAutodlWorkflow } from "../../lib/models/autodl/workflows.ts";
 import { parseManagedVideoSpecs } from "../../lib/models/managed-video-specs.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
-import { RequestError } from "../shared/errors.ts";
+import { NOT_ORDERED, RequestError } from "../shared/errors.ts";
 
 export type ImageSpec = NonNullable<ManagedModelDescriptor["spec"]>;
 
@@ -24,7 +24,7 @@ type ImageSettings = Pick<AiConfig, "model" | "size" | "quality">;
 /** How a picture on the plan is asked for, such as "16:9|2K". */
 export function resolveManagedSpecSize({ model, size, quality }: ImageSettings, spec?: ImageSpec): string {
   const ratio = size.trim();
-  const refuse = (text: string) => new RequestError(text, { code: "managed_not_ordered" });
+  const refuse = (text: string) => new RequestError(text, { code: NOT_ORDERED });
   if (!/^\d+:\d+$/.test(ratio)) {
     throw refuse(translate("apiErrors.managedImageSpecRequiresRatio", { model, size: ratio }));
   }

@@ -1,9 +1,9 @@
-import { DownloadStatusError, downloadRemoteMedia } from "../../project/media/remote-download.ts";
-import type { RemoteTaskRunContext } from "../../types/remote-task.ts";
+import { DownloadStatusError, downloadRemoteMedia, IMAGE_TIMEOUT } from "../../project/media/remote-download.ts";
 import { notify } from "../../ui/controls/notify.tsx";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { audioMimeType } from "../config/audio-options.ts";
-import { extractProviderMessage, RequestError } from "./errors.ts";
+import { pause, systemClock } from "../tasks/clock.ts";
+import { extractProviderMessage, RequestError, visibleText } from "./errors.ts";
 import { parseJson, record } from "./json.ts";
 
 /** A medium never comes as JSON: what does is the service's way to say that something went wrong. */
@@ -13,50 +13,61 @@ export async function assertNoJsonBody(blob: Blob, fallback: string): Promise<vo
   if (body !== undefined) throw new RequestError(extractProviderMessage(body) || fallback);
 }
 
-/** As long as it takes to change to another network. */
-const ASK_AGAIN_MS = [1_000, 3_000, 6_000, 15_000, 30_000];
 /** As long as a storage service takes until a new file is found everywhere. */
 const LOOK_AGAIN_MS = [1_000, 3_000, 6_000];
 
-async function insist<T>(
-  ask: () => Promise<T>,
-  delays: readonly number[],
-  isPassing: (error: unknown) => boolean,
-): Promise<T> {
-  for (const delay of delays) {
+/** No medium is a web page: it comes from whoever stands in between, such as a hotel where one has to sign in first. */
+class PortalError extends Error {
+  override name = "PortalError";
+  readonly code = "ERR_NETWORK";
+}
+
+async function download(address: string, signal?: AbortSignal): Promise<Blob> {
+  const blob = await downloadRemoteMedia(address, signal);
+  if (!blob.type.startsWith("text/html")) return blob;
+  throw new PortalError(translate("apiErrors.htmlError", { preview: visibleText(await blob.text()) }));
+}
+
+/** The bytes at the address of a result that has only just been made. */
+export async function downloadFresh(address: string, signal?: AbortSignal): Promise<Blob> {
+  for (const delay of LOOK_AGAIN_MS) {
     try {
-      return await ask();
+      return await download(address, signal);
     } catch (error) {
-      if (!isPassing(error)) throw error;
+      if (!(error instanceof DownloadStatusError && error.status === 404)) throw error;
     }
     await new Promise((resolve) => setTimeout(resolve, delay));
   }
-  return ask();
+  return download(address, signal);
 }
 
-const isMissing = (error: unknown): boolean => error instanceof DownloadStatusError && error.status === 404;
-
-/** The bytes at the address of a result that has only just been made. */
-export const downloadFresh = (address: string, signal?: AbortSignal): Promise<Blob> =>
-  insist(() => downloadRemoteMedia(address, signal), LOOK_AGAIN_MS, isMissing);
-
 /** Whether it is in vain to ask again. Without the host a page can't tell a closed address from a lost connection. */
-export const isLasting = (error: unknown): boolean =>
-  error instanceof DownloadStatusError ? error.status < 500 && error.status !== 429 : !window.lumavane?.agent;
+export function isLasting(error: unknown): boolean {
+  if (error instanceof DownloadStatusError) return error.status < 500 && error.status !== 429;
+  return !(error instanceof PortalError) && !window.lumavane?.agent && navigator.onLine !== false;
+}
 
-/** No medium is a web page: it comes from whoever stands between, such as a hotel's sign-in. */
-const assertNoPortal = (blob: Blob): Blob => {
-  if (blob.type.startsWith("text/html")) throw new Error("A page came in place of a medium");
-  return blob;
-};
+const ASK_AGAIN_MS = [1_000, 3_000, 6_000, 15_000];
 
-/** The bytes of a finished result. It is paid for: a busy service and a short break of the network are waited out. */
-export const downloadResult = (address: string, signal?: AbortSignal): Promise<Blob> =>
-  insist(
-    () => downloadFresh(address, signal).then(assertNoPortal),
-    ASK_AGAIN_MS,
-    (error) => !signal?.aborted && !isLasting(error),
-  );
+/** Waits a little longer each time. A stop ends the waiting, but never a result that is on its way. */
+export async function waitToAskAgain(attempt: number, patience: AbortSignal, stop?: AbortSignal): Promise<void> {
+  const either = stop ? AbortSignal.any([patience, stop]) : patience;
+  await pause(systemClock, ASK_AGAIN_MS[attempt] ?? 30_000, either);
+  stop?.throwIfAborted();
+}
+
+/** The bytes of a finished result. It is paid for: a busy service and a lost network are waited out. */
+export async function downloadResult(address: string, stop?: AbortSignal): Promise<Blob> {
+  const patience = AbortSignal.timeout(IMAGE_TIMEOUT);
+  for (let attempt = 0; ; attempt += 1) {
+    try {
+      return await downloadFresh(address);
+    } catch (error) {
+      if (patience.aborted || isLasting(error)) throw error;
+    }
+    await waitToAskAgain(attempt, patience, stop);
+  }
+}
 
 /** What is shown from where its service keeps it may be gone tomorrow. */
 export const tellOfLink = (): void =>
@@ -70,13 +81,6 @@ export async function readAudioAnswer(blob: Blob, format: string): Promise<Blob>
   return blob.type.startsWith("audio/") ? blob : new Blob([blob], { type: audioMimeType(format) });
 }
 
-type TaskActivity = Pick<RemoteTaskRunContext, "signal" | "isActive">;
-
-function assertActive({ signal, isActive }: TaskActivity): void {
-  if (!signal.aborted && isActive()) return;
-  throw signal.reason ?? new DOMException("Remote media task stopped", "AbortError");
-}
-
 function sourceOf(answer: unknown): string {
   if (typeof answer === "string") return answer;
   const { b64_json, data, url } = record(answer);
@@ -84,17 +88,15 @@ function sourceOf(answer: unknown): string {
 }
 
 /** Turns whatever holds a sound into the sound: a blob, an address, a data URL, bare base64 or a record of these. */
-export async function resolveAudioBlob(answer: unknown, format: string, activity?: TaskActivity): Promise<Blob> {
+export async function resolveAudioBlob(answer: unknown, format: string, stop?: AbortSignal): Promise<Blob> {
   if (answer instanceof Blob) return readAudioAnswer(answer, format);
   const source = sourceOf(answer);
   if (!source) throw new RequestError(translate("apiErrors.scriptNoAudio"));
   const address = /^(?:data:|https?:)/i.test(source) ? source : `data:${audioMimeType(format)};base64,${source}`;
-  const blob = await downloadResult(address, activity?.signal).catch((error: unknown) => {
-    if (activity) assertActive(activity);
+  const blob = await downloadResult(address, stop).catch((error: unknown) => {
     if (!(error instanceof DownloadStatusError)) throw error;
     const { status } = error;
     throw new RequestError(`Failed to download remote audio (${status})`, { status });
   });
-  if (activity) assertActive(activity);
   return readAudioAnswer(blob, format);
 }

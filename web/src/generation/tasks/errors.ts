@@ -1,6 +1,7 @@
 import { messageOf } from "../../lib/message-of.ts";
 import { type MessageKey, translate } from "../../ui/i18n/runtime.ts";
 import type { PendingSubmissionError } from "../adapters/contract.ts";
+import { NOT_ORDERED } from "../shared/errors.ts";
 import { record } from "../shared/json.ts";
 import { withoutKeys } from "../shared/sent-keys.ts";
 
@@ -30,7 +31,7 @@ const hasCode = (error: unknown, codes: readonly string[]) =>
   withCauses(error).some((one) => codes.includes(String(record(one).code)));
 
 /** The status with which the service answered, if it did. */
-export function answeredStatus(error: unknown): number | undefined {
+function answeredStatus(error: unknown): number | undefined {
   const statuses = withCauses(error).flatMap((one) => [record(one).status, record(record(one).response).status]);
   return statuses.find((status): status is number => typeof status === "number" && status >= 400);
 }
@@ -66,6 +67,16 @@ export const isCloudAway = (error: unknown): boolean => hasCode(error, CLOUD_AWA
 
 /** Nobody is signed in any more whose plan could be asked. */
 export const isSignedOut = (error: unknown): boolean => hasCode(error, SIGNED_OUT);
+
+/** It gave up waiting for the request, knows the order already, or a gateway lost its asker: none of them refuses. */
+const IN_DOUBT = [408, 409, 499];
+
+/** Whether an order that failed so is surely not at work anywhere: it was refused, or never left. */
+export function wasNeverTaken(error: unknown): boolean {
+  const status = answeredStatus(error) ?? 0;
+  const isRefusal = status >= 400 && status < 500 && !IN_DOUBT.includes(status);
+  return isRefusal || hasCode(error, [NOT_ORDERED]) || isSignedOut(error) || isCloudAway(error);
+}
 
 /** The service doesn't know what it was asked for, or not any more. */
 export const isUnknownThere = (error: unknown): boolean => [404, 410].includes(answeredStatus(error) ?? 0);
@@ -114,8 +125,11 @@ export function formatGenerationError(error: unknown): string {
 /** A finished result that didn't arrive, or couldn't be kept, and may do so in a moment. */
 export class TemporaryDeliveryError extends Error {
   override name = "TemporaryDeliveryError";
+  /** The network is away, or the service busy: that passes by itself, however long it takes. */
+  readonly isOutside: boolean;
 
-  constructor(cause: unknown) {
+  constructor(cause: unknown, { isOutside = false } = {}) {
     super(messageOf(cause), { cause });
+    this.isOutside = isOutside;
   }
 }

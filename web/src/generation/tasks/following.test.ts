@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createCanvasRecord, createProjectRecord } from "../../project/store/project-records.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
+import type { RemoteQueryResult } from "../adapters/contract.ts";
 import { useAiSourceStore } from "../sources/ai-source-store.ts";
 import { retryNodeTask, stopNodeTasks } from "./controls.ts";
 import { findNodeRemoteTask } from "./node-task.ts";
@@ -33,8 +34,8 @@ async function follow(index = 1, adapterId = "fal.video") {
   if (adapter?.execution !== "remote_task") throw new Error("missing adapter");
   vi.spyOn(adapter, "query").mockImplementation(async () => {
     asked.push((world.clock.now() - began) / SECOND);
-    await answers.shift()?.();
-    return { status: "pending", phase: "running" };
+    const answer = await answers.shift()?.();
+    return (answer as RemoteQueryResult | undefined) ?? { status: "pending", phase: "running" };
   });
   const node = () => page.projects.getState().findCanvas("canvas")?.canvas.nodes[0] as CanvasNode;
   return { world, page, asked, answers, node, start: () => page.generate(index, "canvas", film) };
@@ -74,6 +75,59 @@ test("the last look before the deadline is followed by the deadline itself", asy
   expect([asked, findNodeRemoteTask(node())?.status]).toEqual([[0, 15, 30], "pending"]);
   await world.clock.pass(SECOND);
   expect([asked.length, findNodeRemoteTask(node())?.status]).toEqual([3, "timed_out"]);
+});
+
+const ready = async () => ({ status: "succeeded", result: { kind: "video", source: "film", mimeType: "video/mp4" } });
+const NIGHT = 8 * 60 * MINUTE;
+
+test("a film that got ready while the machine slept arrives, as soon as there is a network again", async () => {
+  for (const isAsked of [false, true]) {
+    const { world, answers, node, start } = await follow();
+    // The lid may close in the middle of a question: its connection is lost then.
+    let wake = () => {};
+    if (isAsked) answers.push(() => new Promise((_, reject) => (wake = () => void lost().catch(reject))));
+    await start();
+    await world.clock.pass(SECOND);
+    world.clock.sleep(NIGHT);
+    world.isOffline = true;
+    answers.push(...Array(50).fill(lost), ready);
+    wake();
+    await world.clock.pass(20 * MINUTE);
+    expect(findNodeRemoteTask(node())?.status).toBe("waiting_network");
+    world.isOffline = false;
+    await world.clock.pass(10 * MINUTE);
+    expect(findNodeRemoteTask(node())?.status).toBe("succeeded");
+  }
+});
+
+test("what isn't ready after a night has timed out, and so has what nobody answers for", async () => {
+  for (const [answer, minutes] of [
+    [async () => {}, 1],
+    [lost, 15],
+  ] as const) {
+    const { world, asked, answers, node, start } = await follow();
+    await start();
+    await world.clock.pass(SECOND);
+    world.clock.sleep(NIGHT);
+    answers.push(...Array(99).fill(answer));
+    await world.clock.pass(minutes * MINUTE);
+    expect(findNodeRemoteTask(node())?.status).toBe("timed_out");
+    expect(asked.length).toBeGreaterThan(1);
+  }
+});
+
+test("a film of an evening is looked for when the program is opened in the morning", async () => {
+  const { world, page, start } = await follow();
+  await start();
+  await world.clock.pass(SECOND);
+  await page.projects.getState().flush();
+  page.close();
+  await world.clock.pass(NIGHT);
+  for (const job of world.jobs.values()) job.outcome = "done";
+  const { projects } = await openPage(world);
+  await world.clock.pass(MINUTE);
+  const [film] = projects.getState().findCanvas("canvas")?.canvas.nodes ?? [];
+  expect(film && findNodeRemoteTask(film)?.status).toBe("succeeded");
 });
 
 test("a sound that was lost on its way is asked for once more before another one is paid", async () => {

@@ -33,6 +33,12 @@ export class PlayedClock implements Clock {
     return () => this.#timers.delete(timer);
   }
 
+  /** The machine sleeps: its timers stand still meanwhile. */
+  sleep(ms: number): void {
+    this.#time += ms;
+    for (const timer of this.#timers) timer.time += ms;
+  }
+
   async pass(ms: number): Promise<void> {
     const end = this.#time + ms;
     for (;;) {
@@ -116,6 +122,7 @@ export class PlayedWorld {
   readonly submissions: { nodeId: string; key: string | undefined }[] = [];
   faults = 1;
   diskIsFull = false;
+  isOffline = false;
   readonly #random: () => number;
 
   constructor(seed: number, projects: Project[]) {
@@ -254,6 +261,7 @@ export async function openPage(world: PlayedWorld) {
   const desk = new TaskDesk(
     {
       clock,
+      isOffline: () => world.isOffline,
       records,
       projects,
       config: () => CONFIG,

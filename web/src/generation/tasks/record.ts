@@ -58,7 +58,7 @@ export type TaskPatch = Partial<
     | "progress"
     | "error"
     | "hasNoResult"
-    | "wasRefused"
+    | "wasNeverTaken"
     | "remoteTaskId"
     | "deadlineAt"
     | "lastPolledAt"
@@ -119,7 +119,7 @@ const isTask = shape({
   progress: optional(isNumber),
   error: optional(isText),
   hasNoResult: optional((value) => typeof value === "boolean"),
-  wasRefused: optional((value) => typeof value === "boolean"),
+  wasNeverTaken: optional((value) => typeof value === "boolean"),
   lastPolledAt: optional(isNumber),
   queryRetryStartedAt: optional(isNumber),
   recoveryRequested: optional((value) => typeof value === "boolean"),

@@ -76,7 +76,7 @@ function room(key: string, model: Model, channel: ChannelInput = {}, pictures: s
   const open = () => {
     const life = new AbortController();
     const records = createTaskStore(appState, clock.now);
-    const services = { clock, records, projects: useProjectStore, getAdapter: getMediaAdapter };
+    const services = { clock, records, projects: useProjectStore, getAdapter: getMediaAdapter, isOffline: () => false };
     const desk = new TaskDesk({ ...services, config: () => config, storeResult: storeTaskResult }, life.signal);
     const runner = new RemoteMediaTaskRunner(desk);
     ends.push(() => {

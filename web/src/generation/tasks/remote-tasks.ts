@@ -13,6 +13,7 @@ import { useRemoteTaskStore } from "./task-store.ts";
 
 const desk = new TaskDesk({
   clock: systemClock,
+  isOffline: () => !navigator.onLine,
   records: useRemoteTaskStore,
   projects: useProjectStore,
   getAdapter: getMediaAdapter,

@@ -34,6 +34,8 @@ export type StoreTaskResult = (
 /** All that the long tasks need of the rest of the program. */
 export interface TaskServices {
   clock: Clock;
+  /** Whether the machine itself has no network. */
+  isOffline(): boolean;
   records: Pick<TaskStore, "getState">;
   projects: { getState(): Pick<ProjectStore, "projects" | "findCanvas" | "transactCanvasNodes"> };
   getAdapter: typeof getMediaAdapter;

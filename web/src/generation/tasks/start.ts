@@ -151,7 +151,7 @@ async function keepFirst(desk: TaskDesk, task: RemoteMediaTask): Promise<boolean
   } catch (cause) {
     const text = translate("canvas.remoteTask.initialPersistFailed", { message: messageOf(cause) });
     // Where nothing can be kept this end can't either, for now. The caller hears of it at once.
-    void desk.end(task.id, { status: "failed", error: text });
+    void desk.end(task.id, { status: "failed", error: text, wasNeverTaken: true });
     throw new RequestError(text, { cause });
   }
   await desk.end(task.id, { status: "interrupted" });
@@ -203,7 +203,7 @@ export async function startGeneration(desk: TaskDesk, request: RemoteGenerationR
     if (await keepFirst(desk, task)) {
       request.onRecorded?.(task);
       const send = await prepareSending(request, context, plan, adapter).catch(async (error: unknown) => {
-        await desk.end(id, { status: "failed", error: formatGenerationError(error), wasRefused: true });
+        await desk.end(id, { status: "failed", error: formatGenerationError(error), wasNeverTaken: true });
       });
       if (send && desk.findActive(id)) await submitTask(desk, task, send, stop);
     }

@@ -11,7 +11,7 @@ import { translate } from "../../ui/i18n/runtime.ts";
 import type { GenerationResult } from "../adapters/contract.ts";
 import { audioMimeType } from "../config/audio-options.ts";
 import { RequestError } from "../shared/errors.ts";
-import { assertNoJsonBody, downloadFresh, tellOfLink } from "../shared/media-answer.ts";
+import { assertNoJsonBody, downloadFresh, isLasting, tellOfLink } from "../shared/media-answer.ts";
 import { holdsKey } from "../shared/sent-keys.ts";
 import { isNetworkFailure, isRetryableStatus, TemporaryDeliveryError } from "./errors.ts";
 import type { StoreTaskResult, TaskOutput, TaskPlace } from "./services.ts";
@@ -57,7 +57,8 @@ async function download(
       isAnswered && capability === "audio"
         ? new RequestError(`Failed to download remote audio (${cause.status})`, { cause })
         : cause;
-    throw signal.aborted || (isAnswered && !isRetryableStatus(cause)) ? error : new TemporaryDeliveryError(error);
+    if (signal.aborted || (isAnswered && !isRetryableStatus(cause))) throw error;
+    throw new TemporaryDeliveryError(error, { isOutside: !isLasting(cause) });
   }
 }
 

@@ -2,13 +2,13 @@ import { raceAbort } from "../../lib/race-abort.ts";
 import { isAbort } from "../shared/errors.ts";
 import { type Clock, pause } from "./clock.ts";
 import {
-  answeredStatus,
   formatGenerationError,
   isCloudAway,
   isNetworkFailure,
   isPendingSubmission,
   isRetryableStatus,
   isSignedOut,
+  wasNeverTaken,
 } from "./errors.ts";
 
 export const REMOTE_TASK_BACKOFF_MS = [3_000, 6_000, 12_000, 24_000, 30_000] as const;
@@ -18,7 +18,7 @@ const RESUBMISSIONS = 3;
 
 export type SubmissionOutcome =
   | { kind: "submitted"; remoteTaskId: string }
-  | { kind: "failed"; error: string; wasRefused: boolean }
+  | { kind: "failed"; error: string; wasNeverTaken: boolean }
   /** The service may have accepted it, and may charge for it. */
   | { kind: "unknown" }
   | { kind: "stopped" };
@@ -49,7 +49,7 @@ export async function runSubmission({
 }: Submission): Promise<SubmissionOutcome> {
   let attempt = 0;
   /** Whether it could be sent or not, an earlier one may be paid for. */
-  const mayHaveArrived = (error: unknown) => (isRepeated || attempt > 0) && (isSignedOut(error) || isCloudAway(error));
+  const isAnotherOut = () => isRepeated || attempt > 0;
   for (;;) {
     let delay: number;
     try {
@@ -69,10 +69,11 @@ export async function runSubmission({
           isNetworkFailure(error) ||
           isAbort(error) ||
           (isIdempotent && isRetryableStatus(error)) ||
-          mayHaveArrived(error);
-        const status = answeredStatus(error) ?? 0;
-        if (!isOpen)
-          return { kind: "failed", error: formatGenerationError(error), wasRefused: status >= 400 && status < 500 };
+          (isAnotherOut() && (isSignedOut(error) || isCloudAway(error)));
+        if (!isOpen) {
+          const text = formatGenerationError(error);
+          return { kind: "failed", error: text, wasNeverTaken: !isAnotherOut() && wasNeverTaken(error) };
+        }
         if (!isIdempotent || attempt === RESUBMISSIONS) return { kind: "unknown" };
         delay = backoff(attempt);
         attempt += 1;

@@ -30,7 +30,7 @@ async function conclude(desk: TaskDesk, task: RemoteMediaTask, outcome: Submissi
     case "submitted":
       return keepRemoteId(desk, task, outcome.remoteTaskId);
     case "failed":
-      return desk.end(id, { status: "failed", error: outcome.error, wasRefused: outcome.wasRefused });
+      return desk.end(id, { status: "failed", error: outcome.error, wasNeverTaken: outcome.wasNeverTaken });
     case "unknown":
       return desk.end(id, desk.unknownSubmission(id));
     case "stopped":

@@ -9,7 +9,7 @@ import type { TaskServices } from "./services.ts";
 const END_RETRY_MS = 3_000;
 
 type EndStatus = Exclude<RemoteMediaTaskStatus, "submitting" | "pending" | "waiting_network" | "waiting_configuration">;
-type End = Pick<TaskPatch, "error" | "remoteTaskId" | "hasNoResult" | "wasRefused"> & { status: EndStatus };
+type End = Pick<TaskPatch, "error" | "remoteTaskId" | "hasNoResult" | "wasNeverTaken"> & { status: EndStatus };
 
 /** Sends a request again exactly as it was sent first. */
 export type SendAgain = (signal: AbortSignal) => Promise<{ taskId: string }>;

@@ -31,9 +31,13 @@ const ANSWER_TIMEOUT_MS = 2 * 60_000;
 /** How long to wait until the next look at the task; nothing when there is nothing left to do. */
 type Next = number | undefined;
 
-/** A result that may be gone soon is asked for once more when its time is over: the machine may have slept. */
-const LATE_LOOKS = 5;
-const LATE_LOOK_MS = 60_000;
+/**
+ * Without a look for so long the machine has slept, or the program was closed. A task that is followed is looked at
+ * every half a minute at least, though the timers of a hidden page come up to a minute late.
+ */
+const OVERSLEPT_MS = 2 * 60_000;
+/** What is asked for after its time is asked for again while nobody answers: after that many looks nobody will. */
+const LATE_LOOKS = 20;
 
 /**
  * Follows one task until it ends. A run that was stopped changes nothing any more: whatever still comes back to it
@@ -45,6 +49,8 @@ export class TaskRun {
   readonly #stop = new AbortController();
   #failures = 0;
   #lateLooks = 0;
+  /** When the task was last known to be in its time. */
+  #followedAt = Number.NEGATIVE_INFINITY;
   #isWaiting = false;
 
   constructor(desk: TaskDesk, id: string) {
@@ -69,6 +75,7 @@ export class TaskRun {
       const delay = await this.#step().catch((error: unknown) => this.#survive(error));
       const task = this.#desk.findActive(this.#id);
       if (delay === undefined || !task || signal.aborted) return;
+      if (this.#desk.now < task.deadlineAt) this.#followedAt = this.#desk.now;
       this.#isWaiting = true;
       await pause(this.#desk.services.clock, this.#untilNext(task, delay), signal);
       this.#isWaiting = false;
@@ -101,15 +108,23 @@ export class TaskRun {
       return this.#end(this.#desk.unknownSubmission(task.id));
     }
     if (now >= task.deadlineAt) {
-      // Whoever comes long after it was asleep, or closed.
-      const isOnTime = this.#lateLooks === 0 && now < task.deadlineAt + POLL_INTERVAL_MS;
-      if ((isKeptThere(task) && isOnTime) || this.#lateLooks === LATE_LOOKS) return this.#end({ status: "timed_out" });
-      this.#lateLooks += 1;
+      if (this.#isOver(task)) return this.#end({ status: "timed_out" });
+      // A machine that has just woken up has no network yet.
+      if (!services.isOffline()) this.#lateLooks += 1;
     }
     const query = prepareQuery(services, task, task.remoteTaskId);
     if (typeof query === "function") return this.#ask(task, query);
     await this.#show({ status: "waiting_configuration", error: query.error });
     return POLL_INTERVAL_MS;
+  }
+
+  /**
+   * Whether a task whose time is over ends without another look. One that nobody has followed up to there may be
+   * ready, and a result that its service doesn't keep is gone soon.
+   */
+  #isOver(task: RemoteMediaTask): boolean {
+    const wasFollowed = this.#desk.now - this.#followedAt < OVERSLEPT_MS;
+    return (isKeptThere(task) && wasFollowed) || this.#lateLooks === LATE_LOOKS;
   }
 
   async #end(end: Parameters<TaskDesk["end"]>[1]): Promise<undefined> {
@@ -158,19 +173,23 @@ export class TaskRun {
   #ask(task: RemoteMediaTask, query: TaskQuery): Promise<Next> {
     this.#desk.services.records.getState().noteTask(task.id, { lastPolledAt: this.#desk.now });
     const isLate = this.#desk.now >= task.deadlineAt;
-    return this.#within(isLate ? this.#desk.now + LATE_LOOK_MS : task.deadlineAt, async (signal) => {
+    const until = isLate ? freshDeadline(this.#desk.now, task) : task.deadlineAt;
+    return this.#within(until, async (signal) => {
       let answer: RemoteQueryResult;
       try {
         answer = await this.#answer(task, query, signal);
       } catch (error) {
-        return signal.aborted ? this.#cutOff() : this.#fail(task, error);
+        return signal.aborted ? this.#cutOff(until) : this.#fail(task, error);
       }
-      return this.#take(task, answer);
+      return this.#take(task, answer, isLate);
     });
   }
 
-  #cutOff(): Promise<Next> | undefined {
-    return this.#stop.signal.aborted ? undefined : this.#end({ status: "timed_out" });
+  /** Its time was over in the middle of something. Whoever has slept over that looks again. */
+  #cutOff(until: number): Next | Promise<Next> {
+    if (this.#stop.signal.aborted) return undefined;
+    if (this.#desk.now - until >= OVERSLEPT_MS) return this.#failLater();
+    return this.#end({ status: "timed_out" });
   }
 
   async #fail({ queryRetryStartedAt }: RemoteMediaTask, error: unknown): Promise<Next> {
@@ -189,11 +208,11 @@ export class TaskRun {
     return delay;
   }
 
-  async #take(task: RemoteMediaTask, answer: RemoteQueryResult): Promise<Next> {
+  async #take(task: RemoteMediaTask, answer: RemoteQueryResult, isLate: boolean): Promise<Next> {
     switch (answer.status) {
       case "pending": {
         this.#failures = 0;
-        if (this.#desk.now >= task.deadlineAt) return this.#end({ status: "timed_out" });
+        if (isLate) return this.#end({ status: "timed_out" });
         const { phase, progress, recoveryPhase } = answer;
         const cleared = { error: undefined, recoveryRequested: undefined };
         await this.#show({ status: "pending", phase, progress, recoveryPhase, ...cleared });
@@ -237,15 +256,16 @@ export class TaskRun {
           const isGone = answer === "missing_target";
           return await this.#end(isGone ? { status: "interrupted", error: NODE_GONE } : { status: "succeeded" });
         } catch (error) {
-          if (signal.aborted) return this.#cutOff();
+          if (signal.aborted) return this.#cutOff(deadlineAt);
           const text = formatGenerationError(error);
-          const isFinal = !(error instanceof TemporaryDeliveryError) || attempt === REMOTE_TASK_BACKOFF_MS.length;
+          const isPassing =
+            error instanceof TemporaryDeliveryError && (error.isOutside || attempt < REMOTE_TASK_BACKOFF_MS.length);
           const hasNoResult = task.queryRetryStartedAt !== undefined && isGoneThere(error);
-          if (isFinal) return this.#end({ status: "failed", error: text, hasNoResult });
+          if (!isPassing) return this.#end({ status: "failed", error: text, hasNoResult });
           await this.#tell({ status: "waiting_network", error: text });
         }
         await pause(this.#desk.services.clock, backoff(attempt), signal);
-        if (signal.aborted) return this.#cutOff();
+        if (signal.aborted) return this.#cutOff(deadlineAt);
       }
     });
   }

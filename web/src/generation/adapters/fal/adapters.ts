@@ -1,5 +1,6 @@
 import type { FalModality, FalProfile } from "../../../lib/models/fal/profile.ts";
 import { getFalProfile } from "../../../lib/models/fal/profiles.ts";
+import { beforeOrder } from "../../shared/errors.ts";
 import { record, textOf } from "../../shared/json.ts";
 import { loadFalAssessment } from "../../sources/fal-assessments.ts";
 import type { AdapterContext, AdapterQueryContext, RemoteMediaAdapter, RemoteQueryResult } from "../contract.ts";
@@ -33,7 +34,7 @@ async function prepare(context: AdapterContext, modality: FalModality): Promise<
 async function submitFalTask(context: AdapterContext, modality: FalModality): Promise<{ taskId: string }> {
   const { config, signal } = context;
   signal?.throwIfAborted();
-  const input = await prepare(context, modality);
+  const input = await beforeOrder(signal, () => prepare(context, modality));
   try {
     // Some endpoints are documented under a path of their own, but answer under their id.
     const answer = await askFalQueue(config, { path: `/${config.model}`, input, signal });
