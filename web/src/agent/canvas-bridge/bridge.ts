@@ -21,7 +21,7 @@ const tellFailure = (error: Error) => notify("error", error.message);
 /** Between the agent in the host and the canvases of this page. */
 export function createCanvasBridge(agent: AgentBridge) {
   const teller = createTeller(agent);
-  /** When the last prompt came from each canvas; none for one that came before this page. */
+  /** When the last prompt of each canvas was sent; none for one that came before this page. */
   const askedAt = new Map<string, number>();
   let isFollowing = false;
   let listing: Promise<unknown> | undefined;
@@ -77,9 +77,9 @@ export function createCanvasBridge(agent: AgentBridge) {
   }
 
   return {
-    /** Called before each prompt. */
-    async tellCanvas(canvasId: string): Promise<void> {
-      askedAt.set(canvasId, performance.now());
+    /** Called before each prompt, with the time when the user sent it. */
+    async tellCanvas(canvasId: string, since = performance.now()): Promise<void> {
+      askedAt.set(canvasId, since);
       teller.renewLists();
       await tell([canvasId]);
     },

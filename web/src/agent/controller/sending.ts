@@ -19,8 +19,8 @@ import type { SendFiles, StoredFile } from "./send-files.ts";
 
 export interface SendingOptions {
   agent: AgentBridge;
-  /** Awaited before each prompt, so that the host knows the canvas as it is then. */
-  tellCanvas?(canvasId: string): Promise<void>;
+  /** Awaited before each prompt, so that the host knows the canvas as it is then; with the time when it was sent. */
+  tellCanvas?(canvasId: string, askedAt: number): Promise<void>;
   sendFiles: SendFiles;
   /** Brings the files of a prompt onto its canvas. */
   placeFiles?(canvasId: string, files: readonly StoredFile[]): Promise<void>;
@@ -96,7 +96,7 @@ export function createSending(options: SendingOptions) {
     const files = await options.sendFiles(attachments, { ...place, canvasId });
     if (preparation.stopped) return false;
     await options.placeFiles?.(canvasId, files.stored);
-    await options.tellCanvas?.(canvasId);
+    await options.tellCanvas?.(canvasId, preparation.since);
     if (preparation.stopped) return false;
     const prompt = text || translate("agent.eventMore.attachmentPrompt");
     if (useAgentSessionsStore.getState().activeSessionId === target) {
@@ -132,6 +132,7 @@ export function createSending(options: SendingOptions) {
       const canvasId = options.served();
       const text = prompt.text.trim();
       if (!canvasId || (!text && !prompt.attachments?.length)) return false;
+      const preparation = { since: performance.now(), stopped: false };
       const giveBack = () => useAgentPanelStore.getState().draftPrompt(canvasId, prompt.text, prompt.attachments);
       await options.opened();
       if (options.served() !== canvasId) {
@@ -143,7 +144,6 @@ export function createSending(options: SendingOptions) {
         giveBack();
         return false;
       }
-      const preparation = { since: performance.now(), stopped: false };
       shown = preparation;
       show({ phase: "sending", activity: "agent.pi.thinking", error: "" });
       try {

@@ -14,7 +14,7 @@ export function useAgentController(canvasId: string): AgentController {
       controller = createAgentController({
         agent,
         placeFiles: async (id, files) => (await loadCanvasBridge(agent)).placeFiles(id, files),
-        tellCanvas: async (id) => (await loadCanvasBridge(agent)).tellCanvas(id),
+        tellCanvas: async (id, askedAt) => (await loadCanvasBridge(agent)).tellCanvas(id, askedAt),
       });
     }
     return controller;
