@@ -49,6 +49,13 @@ function sharedSettings(config: AiConfig, metadata: NodeMetadata, mode: Generati
   };
 }
 
+/** The size that a type's pictures have in place of the general one, in the words of the model that makes them. */
+export function ownPictureSize(config: AiConfig, type: string): string | undefined {
+  const { pictureSize } = getNodeTypeDefinition(type)?.useBuiltinPanel ?? {};
+  if (!pictureSize) return undefined;
+  return usesPlan(config, "image") ? planShapeOf(config, pictureSize) : `${pictureSize.width}x${pictureSize.height}`;
+}
+
 /** The user's configuration with the settings of one node over it, each key by itself. */
 export function resolveNodeSettingsConfig(
   general: AiConfig,
@@ -56,9 +63,7 @@ export function resolveNodeSettingsConfig(
   mode: GenerationMode,
 ): AiConfig {
   const { type = "" } = node ?? {};
-  const { pictureSize } = getNodeTypeDefinition(type)?.useBuiltinPanel ?? {};
-  const size = pictureSize ? `${pictureSize.width}x${pictureSize.height}` : general.size;
-  const config = { ...general, size };
+  const config = { ...general, size: ownPictureSize(general, type) ?? general.size };
   const all = node?.metadata ?? {};
   const metadata = sharedSettings(config, all, mode);
   const settings = Object.entries(OWN_SETTINGS).map(([key, own]) => {
@@ -77,7 +82,7 @@ export function resolveNodeSettingsConfig(
   };
   if (usesPlan(config, mode)) {
     const planned = { ...resolved, ...planConfigFromMetadata(resolved, metadata, mode) };
-    return pictureSize && !metadata.size ? { ...planned, size: planShapeOf(planned, pictureSize) } : planned;
+    return metadata.size ? planned : { ...planned, size: ownPictureSize(planned, type) ?? planned.size };
   }
   const hasForeignSize =
     mode === "video" && NAMED_SIZE.test(resolved.vquality) && resolveAutodlWorkflow(resolved) === undefined;

@@ -83,8 +83,12 @@ test("work that ends after the canvas was closed joins what others have written 
   expect(stored().nodes.map(({ title }) => title)).toEqual(["later", "import"]);
 });
 
-test("the view is kept half a second after its last change, a resize at its end or with a result", () => {
+test("the view is kept half a second after the user's last change, a resize at its end or with a result", () => {
   const { board, camera, writes } = open([node("a")]);
+  // Nothing was to be seen at the stored place.
+  camera.flyTo({ x: 900, y: 900, k: 1 }, 0);
+  vi.advanceTimersByTime(600);
+  expect(writes).toEqual([]);
   camera.set({ x: 5, y: 5, k: 1 });
   vi.advanceTimersByTime(600);
   expect(writes).toEqual([{ viewport: { x: 5, y: 5, k: 1 } }]);

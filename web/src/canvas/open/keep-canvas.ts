@@ -1,13 +1,10 @@
 import type { CanvasPatch, ProjectStore } from "../../project/store/project-store.ts";
-import type { Canvas } from "../../types/canvas.ts";
+import type { Canvas, Viewport } from "../../types/canvas.ts";
 import { contentOf, sameContent } from "./board.ts";
 import type { OpenCanvas } from "./open-canvas.ts";
 import { rebaseContent } from "./rebase-content.ts";
 
 export const VIEWPORT_DELAY = 500;
-
-/** Views that the program has chosen in place of the stored one. */
-export const borrowedViews = new WeakSet<object>();
 
 export interface KeptProjects {
   getState(): Pick<ProjectStore, "findCanvas" | "updateCanvas">;
@@ -32,6 +29,8 @@ export function keepCanvas(canvas: OpenCanvas, projects: KeptProjects): CanvasKe
   let isDirty = false;
   let isSyncing = false;
   let timer = 0;
+  /** The first view that is shown: the stored one, or another where nothing is there. Nobody has chosen it. */
+  let opened: Viewport | undefined;
 
   const update = (patch: CanvasPatch) => {
     const { findCanvas, updateCanvas } = projects.getState();
@@ -73,7 +72,8 @@ export function keepCanvas(canvas: OpenCanvas, projects: KeptProjects): CanvasKe
     projects.subscribe(takeOver),
     camera.subscribe((viewport) => {
       clearTimeout(timer);
-      if (borrowedViews.has(viewport)) return;
+      opened ??= viewport;
+      if (viewport === opened) return;
       const kept = synced?.viewport;
       if (kept?.x === viewport.x && kept.y === viewport.y && kept.k === viewport.k) return;
       timer = Number(setTimeout(() => update({ viewport: camera.get() }), VIEWPORT_DELAY));

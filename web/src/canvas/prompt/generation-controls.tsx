@@ -2,12 +2,13 @@ import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { isAiConfigReady } from "../../generation/config/model-config.ts";
 import { getModelName } from "../../generation/config/model-refs.ts";
 import { applyNodeConfigPatch } from "../../project/model/node-factory.ts";
-import { getNodeTypeDefinition, writesBackToSelf } from "../../project/model/node-registry.ts";
+import { writesBackToSelf } from "../../project/model/node-registry.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
 import { ModelSelect } from "../models/model-select.tsx";
 import type { SettingsPillProps } from "../node-settings/contract.ts";
 import { modelChangePatch } from "../node-settings/model-change.ts";
+import { ownPictureSize } from "../node-settings/node-config.ts";
 import { changeNode } from "../open/actions/change-node.ts";
 import { useCanvas } from "../open/canvas-context.ts";
 import { SettingsPill } from "../settings/settings-pill.tsx";
@@ -27,7 +28,6 @@ export function GenerationControls({ node, mode, config, placement, onModelChang
   const openSettings = useAiConfigStore((state) => state.openConfigDialog);
   const change = (patch: NodeMetadata) => changeNode(board, node.id, (now) => applyNodeConfigPatch(now, patch));
   const { metadata } = node;
-  const ownSize = getNodeTypeDefinition(node.type)?.useBuiltinPanel?.pictureSize;
   return (
     <>
       <ModelSelect
@@ -52,7 +52,7 @@ export function GenerationControls({ node, mode, config, placement, onModelChang
         metadata={metadata}
         config={config}
         isSingle={writesBackToSelf(node.type)}
-        ownSize={ownSize && `${ownSize.width}x${ownSize.height}`}
+        ownSize={ownPictureSize(config, node.type)}
         placement={placement}
         onChange={change}
         // The node's toolbar makes room for what opens there.

@@ -41,6 +41,7 @@ export interface ImageSettingsPanelProps extends PanelProps {
   most?: number;
   /** There is room for one picture only. */
   isCountLocked?: boolean;
+  /** The size that pictures have here by default, in place of the general one. */
   ownSize?: string;
 }
 
@@ -53,10 +54,9 @@ const asDefaultCount = (count: number | string) => ({ canvasImageCount: String(c
 
 /** The settings of pictures: size, quality, number and background. */
 export function ImageSettingsPanel(props: ImageSettingsPanelProps) {
-  const { config, metadata, onChange, isCountLocked = false } = props;
+  const { config, metadata, onChange, ownSize, isCountLocked = false } = props;
   const { t } = useTranslation();
-  const stored = useAiConfigStore((state) => state.config);
-  const general = props.ownSize ? { ...stored, size: props.ownSize } : stored;
+  const general = useAiConfigStore((state) => state.config);
   const profile = getFalProfileForConfig(config);
   if (profile) {
     return (
@@ -72,9 +72,16 @@ export function ImageSettingsPanel(props: ImageSettingsPanelProps) {
   const count = countOf(props);
   const isTransparent = shown.background === "transparent";
   const summarize = (settings: Partial<AiConfig>) => {
-    const summary = imageSummary({ ...config, ...settings }, Number(settings.canvasImageCount ?? 1));
+    const all = { ...config, ...(ownSize && { size: ownSize }), ...settings };
+    const summary = imageSummary(all, Number(settings.canvasImageCount ?? 1));
     return settings.background === "transparent" ? `${summary} · ${t("settingsPanels.image.transparent")}` : summary;
   };
+  /** What can't be chosen here, or holds for these pictures alone, is nothing to go by elsewhere. */
+  const sharedDefaults = ({ size, ...rest }: ReturnType<typeof asDefaults>, number: number | string) => ({
+    ...rest,
+    ...(!ownSize && { size }),
+    ...(!isCountLocked && asDefaultCount(number)),
+  });
   return (
     <div className="flex flex-col gap-4">
       {usesPlan(config, "image") ? (
@@ -105,9 +112,8 @@ export function ImageSettingsPanel(props: ImageSettingsPanelProps) {
       <DefaultsFooter
         mode="image"
         summarize={summarize}
-        // A number that can't be chosen is nothing to go by elsewhere.
-        shown={{ ...shown, ...(!isCountLocked && asDefaultCount(count)) }}
-        general={{ ...asDefaults(general), ...(!isCountLocked && asDefaultCount(general.canvasImageCount)) }}
+        shown={sharedDefaults(shown, count)}
+        general={sharedDefaults(asDefaults(general), general.canvasImageCount)}
         metadata={metadata}
         onChange={onChange}
       />

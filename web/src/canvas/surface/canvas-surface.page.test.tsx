@@ -112,9 +112,11 @@ test.each(["pan", "select"] as const)("a click means the same with the %s tool",
   expect(await click(250, 250)).toEqual(["a", "a"]);
   expect(await click(500, 250)).toEqual(["b", "b"]);
   expect(await click(250, 250, { shiftKey: true })).toEqual(["b,a", "b"]);
-  expect(await click(500, 250)).toEqual(["b", "b"]);
-  expect(await click(250, 250, { shiftKey: true })).toEqual(["b,a", "b"]);
+  expect(await click(250, 250)).toEqual(["b,a", "b"]);
   expect(await click(500, 250, { ctrlKey: true })).toEqual(["a", null]);
+  expect(await click(250, 250, { metaKey: true })).toEqual(["", null]);
+  // A panel would cover what is to be gathered next.
+  expect(await click(250, 250, { shiftKey: true })).toEqual(["a", null]);
   expect(await click(250, 250)).toEqual(["a", "a"]);
   expect(await click(250, 500)).toEqual(["g", null]);
   expect(await click(700, 500)).toEqual(["", null]);

@@ -11,7 +11,6 @@ import { listenToFrames, listenToPlayers } from "../open/gestures/frame-focus.ts
 import { listenToHover } from "../open/gestures/hover.ts";
 import { OWN_INPUT, pressSurface } from "../open/gestures/press.ts";
 import { listenToWheel } from "../open/gestures/wheel.ts";
-import { borrowedViews } from "../open/keep-canvas.ts";
 import { panelKeeper, revealOpenedPanels } from "../open/view/reveal-panel.ts";
 import { createConnectionLayer } from "./connection-layer.ts";
 import { drawGrid } from "./grid.ts";
@@ -63,11 +62,7 @@ export function CanvasSurface({ Frame, onDropFiles, children }: CanvasSurfacePro
     measure();
     // From a larger window, or after an undo, the view may lie where nothing is: the work would seem to be gone.
     const work = boundingBoxOf(board.getState().nodes.map(rectOf));
-    if (work && frames.find(camera.visible()).size === 0) {
-      const shown = camera.viewOf(work);
-      borrowedViews.add(shown);
-      camera.flyTo(shown, 0);
-    }
+    if (work && frames.find(camera.visible()).size === 0) camera.flyTo(camera.viewOf(work), 0);
     draw();
     showTool();
     const panel = panelKeeper(canvas);

@@ -2,7 +2,16 @@ import { expect, test } from "vitest";
 import { createCanvasNode } from "../../../project/model/node-factory.ts";
 import { rectsOverlap } from "../../../project/ops/node-placement.ts";
 import type { Rect } from "../../../types/canvas.ts";
-import { freeResultSpot, freeSpotBelow } from "./result-node.ts";
+import { freeResultSpot, freeSpotBelow, givenName } from "./result-node.ts";
+
+test("an empty node keeps the name that somebody gave it, and no name of the program's own, in whatever language", () => {
+  const nameOf = (title: string) =>
+    givenName({ ...createCanvasNode("image", { x: 0, y: 0 }, { prompt: "a cat" }), title });
+  const own = ["", "图片", "Image", "Image Copy", "Generated Image", "Generated Image Copy", "a cat", "a cat Copy"];
+  expect(own.map(nameOf)).toEqual(own.map(() => undefined));
+  const given = ["Hero", "Image 2", "图片墙", "Hero Copy"];
+  expect(given.map(nameOf)).toEqual(given);
+});
 
 test("what is put below others hides neither them nor a title", () => {
   const node = (y: number, height: number, type = "image") => ({

@@ -1,11 +1,11 @@
 import { randomId } from "../../../lib/ids.ts";
-import { getNodeTypePreset, isBuiltinNodeType, NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
+import { isBuiltinNodeType, NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
 import { rectOf, rectsOverlap, roomAt, TITLE_HEIGHT, uncoveringSpot } from "../../../project/ops/node-placement.ts";
 import type { CanvasNode, Connection, NodeMetadata, Point, Rect, Size } from "../../../types/canvas.ts";
 import { isTextOf } from "../../../ui/i18n/runtime.ts";
 import { firstCharacters } from "../../../ui/shared/format.ts";
 import type { CanvasContent } from "../../open/board.ts";
-import { copyTitle } from "../../open/gestures/clipboard.ts";
+import { originalTitle } from "../../open/gestures/clipboard.ts";
 import { connectionBetween } from "../lineage.ts";
 import { findNode, type Run } from "../run.ts";
 
@@ -74,14 +74,16 @@ export function freeSpotBelow({ x, y }: Point, { width, height }: Size, nodes: r
 
 export const titleOf = (prompt: string): string => firstCharacters(prompt, TITLE_LENGTH);
 
+/** The program's own names for empty nodes. Whoever speaks Chinese hasn't loaded the English words. */
+const ENGLISH_NAME = /^(?:Generated )?(?:Image|Video|Audio|Text)$/;
+
 /** The name that somebody gave to an empty node, which keeps it. Others are called by their prompt. */
-function givenName({ type, title, metadata: { prompt = "", typedPrompt } }: CanvasNode): string | undefined {
-  const own = [getNodeTypePreset(type).title, titleOf(prompt), titleOf(typedPrompt?.sent ?? "")];
+export function givenName({ type, title, metadata: { prompt = "", typedPrompt } }: CanvasNode): string | undefined {
   const isOwn = (name: string) =>
-    own.includes(name) ||
-    (isBuiltinNodeType(type) && isTextOf(`canvas.nodeTypes.${type}`, name)) ||
-    /^Generated (Image|Video|Audio|Text)$/.test(name);
-  return isOwn(title) || own.some((one) => title === copyTitle(one)) ? undefined : title || undefined;
+    [titleOf(prompt), titleOf(typedPrompt?.sent ?? "")].includes(name) ||
+    ENGLISH_NAME.test(name) ||
+    (isBuiltinNodeType(type) && isTextOf(`canvas.nodeTypes.${type}`, name));
+  return [title, originalTitle(title)].some(isOwn) ? undefined : title || undefined;
 }
 
 /** The node that a generation was started from, while its result is made in another one. */

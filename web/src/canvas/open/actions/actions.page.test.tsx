@@ -199,7 +199,7 @@ test("files dropped together come in their order, each beside the others, and on
   expect(hidden).toEqual([]);
 });
 
-test("files come to hand, a single one with its panel, but never close the panel that is written in by then", async () => {
+test("the last of the files comes to hand with its panel, but never closes the panel that is written in by then", async () => {
   open([node("other", "image")]);
   const surface = new OffscreenCanvas(10, 10);
   surface.getContext("2d");
@@ -208,20 +208,13 @@ test("files come to hand, a single one with its panel, but never close the panel
     await importFilesIntoNode(canvas, Array(count).fill(photo));
     return state().nodes.at(-1)?.id;
   };
-  const last = await add(1);
+  const last = await add(2);
   expect([[...state().selectedNodeIds], state().dialogNodeId]).toEqual([[last], last]);
-  await add(2);
-  expect([[...state().selectedNodeIds], state().dialogNodeId]).toEqual([
-    state()
-      .nodes.slice(-2)
-      .map(({ id }) => id),
-    null,
-  ]);
   selectOnly(canvas.board, ["other"], "other");
   const coming = add(1);
   changeMetadata(canvas.board, "other", { prompt: "a" });
   await coming;
-  expect([state().nodes.length, [...state().selectedNodeIds], state().dialogNodeId]).toEqual([5, ["other"], "other"]);
+  expect([state().nodes.length, [...state().selectedNodeIds], state().dialogNodeId]).toEqual([4, ["other"], "other"]);
 });
 
 test("a file that arrives after an undo leaves the user his redo, and any other is a step of its own", async () => {

@@ -22,7 +22,8 @@ let clipboard: NodeClipboard | null = null;
 // Whoever pastes needs the media too, even when the copied nodes are deleted by then.
 registerStorageReferences("canvas-clipboard", () => clipboard);
 
-export const copyTitle = (title: string): string => (title.endsWith(COPY) ? title : title + COPY);
+export const originalTitle = (title: string): string => (title.endsWith(COPY) ? title.slice(0, -COPY.length) : title);
+const copyTitle = (title: string): string => originalTitle(title) + COPY;
 
 /** A copy has its own life: no run will ever deliver into it, and only what was copied with it belongs to it. */
 export const copyMetadata = (source: NodeMetadata, ids?: ReadonlyMap<string, string>): NodeMetadata =>

@@ -108,8 +108,8 @@ function addInTurn(canvas: OpenCanvas, { change, isAwaited }: Upload, at: Point 
 }
 
 /**
- * Imports files in their order, whichever is read first; one that can't be read is passed over. They come to hand
- * together, a single one with its panel.
+ * Imports files in their order, whichever is read first; one that can't be read is passed over. The last one comes to
+ * hand, with its panel unless it is a sound.
  */
 export async function importFilesAt(
   canvas: OpenCanvas,
