@@ -2,12 +2,14 @@ import { afterEach, beforeAll, expect, inject, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
 import { emptyPdf } from "../../../../tests/support/pdf.ts";
+import { useAssetLibraryStore } from "../../generation/library/asset-library-store.ts";
 import { registerBuiltinNodeTypes } from "../../project/model/builtin-node-types.ts";
 import type { NodeContext } from "../../project/model/node-context.ts";
 import { registerNodeTypes, unregisterNodeTypes } from "../../project/model/node-registry.ts";
 import { resizeAboutCentre } from "../../project/model/node-size.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import type { CanvasNode, Connection, NodeMetadata } from "../../types/canvas.ts";
+import { takeDoubleClicksForOne } from "../../ui/controls/double-click.ts";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { writeText } from "../open/actions/change-node.ts";
 import { focusNode } from "../open/actions/focus-node.ts";
@@ -265,6 +267,27 @@ test("on a narrow stack the count leaves the other buttons their place", async (
   ];
   const [a, b] = [download, count].map((button) => button.element().getBoundingClientRect());
   expect(a && b && (a.right <= b.left || a.bottom <= b.top)).toBe(true);
+});
+
+test("a double click copies, chooses and saves a picture once", async () => {
+  const stop = takeDoubleClicksForOne();
+  const picture = { status: "success" as const, content: PIXEL, naturalWidth: 300, naturalHeight: 200 };
+  const images = ["a", "b"].map((id) => ({ ...picture, bytes: 1, mimeType: "", id }));
+  await show([node("i", "image", 100, { ...picture, images, primaryImageId: "a" })]);
+  await page.getByRole("button", { name: "Image group collapsed" }).click();
+  await page.getByRole("button", { name: "Create copy" }).dblClick();
+  expect(state().nodes).toHaveLength(2);
+  focusNode(canvas, "i");
+  const choose = page.getByRole("button", { name: "Set as primary" });
+  for (const chosen of ["b", "a"]) {
+    await choose.dblClick();
+    expect(metadata("i")?.primaryImageId).toBe(chosen);
+  }
+  await page.getByRole("button", { name: "Image group expanded" }).click();
+  await page.getByRole("button", { name: "Add to My Assets" }).dblClick();
+  await expect.poll(() => useAssetLibraryStore.getState().assets.length).toBe(1);
+  useAssetLibraryStore.setState({ assets: [] });
+  stop();
 });
 
 test("the frame of a group keeps a line that can be seen from further away", async () => {

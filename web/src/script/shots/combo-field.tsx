@@ -61,6 +61,8 @@ export function ComboField({ label, value, options, onChange }: ComboFieldProps)
         type="button"
         tabIndex={-1}
         aria-label={label}
+        aria-haspopup="listbox"
+        aria-expanded={list !== null}
         className="absolute inset-y-0 right-0 flex w-8 items-center justify-center text-muted-foreground hover:text-foreground"
         onPointerDown={(event) => event.preventDefault()}
         onClick={() => {

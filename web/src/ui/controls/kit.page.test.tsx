@@ -1,4 +1,3 @@
-import { Play } from "lucide-react";
 import { useRef, useState } from "react";
 import { afterEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
@@ -6,10 +5,9 @@ import { render } from "vitest-browser-react";
 import "../../app/styles.css";
 import { AnchoredPopover } from "./anchored-popover.tsx";
 import { confirm, Questions } from "./confirm.tsx";
-import { Dialog, DialogContent, DialogTitle } from "./dialog.tsx";
+import { Dialog, DialogContent, DialogTitle, DialogTrigger } from "./dialog.tsx";
 import { takeDoubleClicksForOne } from "./double-click.ts";
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from "./dropdown-menu.tsx";
-import { IconButton } from "./icon-button.tsx";
 import { Input } from "./input.tsx";
 import { dismissNotice, Notices, notify } from "./notify.tsx";
 import { NumericChoiceGrid } from "./numeric-choice-grid.tsx";
@@ -210,20 +208,23 @@ test("a menu's button has its ring back for the keyboard, and none for the mouse
 
 function Toggle() {
   const [on, setOn] = useState(false);
+  const [presses, setPresses] = useState(0);
+  const toggle = () => {
+    setOn(!on);
+    setPresses(presses + 1);
+  };
   return (
-    <button type="button" aria-pressed={on} onClick={() => setOn(!on)}>
-      toggle
-    </button>
+    <>
+      <button type="button" aria-pressed={on} onClick={toggle}>
+        toggle
+      </button>
+      <output>{presses}</output>
+    </>
   );
 }
 
-function Player() {
-  const [isPlaying, setPlaying] = useState(false);
-  return <IconButton icon={Play} label={isPlaying ? "pause" : "play"} onClick={() => setPlaying(!isPlaying)} />;
-}
-
 test.each([true, false])(
-  "a double click opens menus and switches once, and the next click takes it back",
+  "a double click opens menus and lists, the next click closes them, and a switch switches twice",
   async (modal) => {
     const stop = takeDoubleClicksForOne();
     const screen = await render(
@@ -238,11 +239,11 @@ test.each([true, false])(
           <PopoverTrigger>popover</PopoverTrigger>
           <PopoverContent>in popover</PopoverContent>
         </Popover>
+        <OptionSelect value="" placeholder="select" options={[{ value: "a", label: "in select" }]} onChange={vi.fn()} />
         <Toggle />
-        <Player />
       </>,
     );
-    for (const name of ["menu", "popover"]) {
+    for (const name of ["menu", "popover", "select"]) {
       const opener = screen.getByText(name, { exact: true });
       const inside = screen.getByText(`in ${name}`);
       await opener.dblClick();
@@ -252,17 +253,120 @@ test.each([true, false])(
       await userEvent.click(document.documentElement, { position: { x: x + 5, y: y + 5 }, force: true });
       await expect.element(inside).not.toBeInTheDocument();
     }
-    const toggle = screen.getByText("toggle");
-    for (const state of ["true", "false"]) {
-      await toggle.dblClick();
-      await expect.element(toggle).toHaveAttribute("aria-pressed", state);
-      await new Promise((done) => setTimeout(done, 600));
-    }
-    await screen.getByRole("button", { name: "play" }).dblClick();
-    await expect.element(screen.getByRole("button", { name: "pause" })).toBeVisible();
+    await screen.getByText("toggle").dblClick();
+    await expect.element(screen.getByRole("status")).toHaveTextContent("2");
+    await expect.element(screen.getByText("toggle")).toHaveAttribute("aria-pressed", "false");
     stop();
   },
 );
+
+const OVER_ALL = { position: "fixed", inset: 0, zIndex: 9999 } as const;
+
+/** A button over the whole window, in something that it closes. */
+function Closing({ kind }: { kind: string }) {
+  const [open, setOpen] = useState(true);
+  const anchor = useRef<HTMLSpanElement>(null);
+  const close = (
+    <button type="button" style={OVER_ALL} onClick={() => setOpen(false)}>
+      done
+    </button>
+  );
+  if (kind === "dialog") {
+    return (
+      <Dialog open={open} onOpenChange={setOpen}>
+        <DialogContent aria-describedby={undefined}>
+          <DialogTitle>edit</DialogTitle>
+          {close}
+        </DialogContent>
+      </Dialog>
+    );
+  }
+  if (kind === "popover") {
+    return (
+      <>
+        <span ref={anchor}>anchor</span>
+        <AnchoredPopover open={open} anchorRef={anchor} onOpenChange={setOpen}>
+          {close}
+        </AnchoredPopover>
+      </>
+    );
+  }
+  return (
+    open && (
+      <div role="listbox" tabIndex={-1}>
+        <div role="option" tabIndex={-1} aria-selected style={OVER_ALL} onPointerUp={() => setOpen(false)}>
+          done
+        </div>
+      </div>
+    )
+  );
+}
+
+test.each(["dialog", "popover", "list"])(
+  "a double click in a %s that closes presses nothing behind it",
+  async (kind) => {
+    const stop = takeDoubleClicksForOne();
+    const onBehind = vi.fn();
+    const screen = await render(
+      <>
+        <button type="button" style={{ position: "fixed", inset: 0 }} onPointerDown={onBehind} onClick={onBehind}>
+          behind
+        </button>
+        <Closing kind={kind} />
+      </>,
+    );
+    await screen.getByText("done").dblClick();
+    await expect.element(screen.getByText("done")).not.toBeInTheDocument();
+    expect(onBehind).not.toHaveBeenCalled();
+    await new Promise((done) => setTimeout(done, 600));
+    await screen.getByText("behind").click();
+    expect(onBehind).toHaveBeenCalledTimes(2);
+    stop();
+  },
+);
+
+test("a press beside a popover closes it, and the next one counts; so do three that remove three things", async () => {
+  const stop = takeDoubleClicksForOne();
+  const onBeside = vi.fn();
+  const screen = await render(
+    <>
+      <Popover defaultOpen>
+        <PopoverTrigger>popover</PopoverTrigger>
+        <PopoverContent>inside</PopoverContent>
+      </Popover>
+      <button type="button" style={{ position: "fixed", bottom: 0 }} onClick={onBeside}>
+        beside
+      </button>
+      <Dialog>
+        <DialogTrigger>chips</DialogTrigger>
+        <DialogContent aria-describedby={undefined}>
+          <DialogTitle>kept</DialogTitle>
+          <Chips />
+        </DialogContent>
+      </Dialog>
+    </>,
+  );
+  await screen.getByText("beside").dblClick();
+  await expect.element(screen.getByText("inside")).not.toBeInTheDocument();
+  expect(onBeside).toHaveBeenCalledTimes(2);
+  await screen.getByText("chips").click();
+  await screen.getByText("remove 1").tripleClick();
+  await expect.element(screen.getByText("remove 4")).toBeVisible();
+  stop();
+});
+
+function Chips() {
+  const [left, setLeft] = useState([1, 2, 3, 4]);
+  return (
+    <div className="flex flex-col">
+      {left.slice(0, 1).map((chip) => (
+        <button type="button" key={chip} onClick={() => setLeft(left.slice(1))}>
+          remove {chip}
+        </button>
+      ))}
+    </div>
+  );
+}
 
 function Leaving() {
   const [isThere, setThere] = useState(true);

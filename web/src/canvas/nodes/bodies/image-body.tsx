@@ -55,10 +55,10 @@ function ImageCard({ node, item }: { node: CanvasNode; item: ImageItem }) {
         <NodeButton icon={Download} onClick={() => void downloadItem(node, item.id)}>
           {t("common.download")}
         </NodeButton>
-        <NodeButton icon={CopyPlus} onClick={() => duplicateItem(canvas, node.id, item.id)}>
+        <NodeButton data-once icon={CopyPlus} onClick={() => duplicateItem(canvas, node.id, item.id)}>
           {t("canvas.node.createCopy")}
         </NodeButton>
-        <NodeButton icon={Star} onClick={() => setPrimaryItem(canvas.board, node.id, item.id)}>
+        <NodeButton data-once icon={Star} onClick={() => setPrimaryItem(canvas.board, node.id, item.id)}>
           {t("canvas.node.setPrimary")}
         </NodeButton>
       </div>

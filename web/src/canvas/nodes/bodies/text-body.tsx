@@ -122,6 +122,7 @@ export function TextBody({ node, isExpanded, isEditing, onStopEditing }: TextBod
                 <>
                   <ReadOnlyText node={node} text={item.content} />
                   <NodeButton
+                    data-once
                     className="absolute top-2 right-2"
                     onClick={() => setPrimaryItem(board, node.id, item.id)}
                   >

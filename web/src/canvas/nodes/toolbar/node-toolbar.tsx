@@ -81,19 +81,21 @@ export interface NodeToolbarButtonProps {
   label?: string;
   active?: boolean;
   danger?: boolean;
+  once?: true;
   onClick: () => void;
 }
 
 const isComponent = (icon: LucideIcon | ReactNode): icon is LucideIcon =>
   typeof icon === "function" || (typeof icon === "object" && icon !== null && "render" in icon);
 
-function NodeToolbarButton({ icon: Icon, title, label, active, danger, onClick }: NodeToolbarButtonProps) {
+function NodeToolbarButton({ icon: Icon, title, label, active, danger, once, onClick }: NodeToolbarButtonProps) {
   return (
     <Tooltip text={title} delay={200}>
       <button
         type="button"
         aria-label={title}
         aria-pressed={active}
+        data-once={once}
         className={cn(
           "flex h-9 shrink-0 items-center gap-1.5 whitespace-nowrap rounded-[10px] px-2.5 text-[13px] outline-none hover:bg-(--canvas-hover) focus-visible:ring-2 focus-visible:ring-ring aria-pressed:bg-(--canvas-active)",
           danger && "text-danger",

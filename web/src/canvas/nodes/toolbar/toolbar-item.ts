@@ -9,5 +9,7 @@ export interface ToolbarItem {
   icon: LucideIcon;
   active?: boolean;
   danger?: boolean;
+  /** A double click does it once, not twice. */
+  once?: true;
   onClick(): void;
 }

@@ -76,6 +76,7 @@ function* commonItems(canvas: OpenCanvas, node: CanvasNode): Generator<ToolbarIt
       title: "common.addToAssets",
       label: "canvas.nodeToolbar.saveAsset",
       icon: Bookmark,
+      once: true,
       onClick: () => void saveNodeToLibrary(node),
     };
   }
