@@ -2,7 +2,7 @@ import { useRef, useState } from "react";
 import { useScriptEntityStore } from "../../project/store/script-entity-store.ts";
 import type { ScriptEntityGroup } from "../../types/script.ts";
 import { Button } from "../../ui/controls/button.tsx";
-import { confirm as ask } from "../../ui/controls/confirm.tsx";
+import { confirm } from "../../ui/controls/confirm.tsx";
 import { Dialog, DialogContent, DialogTitle } from "../../ui/controls/dialog.tsx";
 import { Field } from "../../ui/controls/field.tsx";
 import { Input } from "../../ui/controls/input.tsx";
@@ -43,6 +43,14 @@ export function EntityDrawer({ entityId, group, onKeep, onClose }: EntityDrawerP
     onKeep(keepDraft(host.projectId(), draft, entity?.id));
     onClose();
   };
+  const askToClose = async () => {
+    const question = {
+      title: t("canvas.editors.discardTitle"),
+      confirmText: t("canvas.editors.discard"),
+      danger: true,
+    };
+    if (await confirm(question)) onClose();
+  };
   const field = (key: DraftText) => ({
     value: draft[key],
     onChange: ({ target }: { target: { value: string } }) => setDraft((now) => ({ ...now, [key]: target.value })),
@@ -56,12 +64,7 @@ export function EntityDrawer({ entityId, group, onKeep, onClose }: EntityDrawerP
         onEscapeKeyDown={(event) => {
           if (!isEdited) return;
           event.preventDefault();
-          void ask({
-            title: t("canvas.editors.discardTitle"),
-            description: "",
-            confirmText: t("canvas.editors.discard"),
-            danger: true,
-          }).then((yes) => yes && onClose());
+          void askToClose();
         }}
         className="mr-0 flex h-full max-h-full w-[470px] max-w-full flex-col gap-0 overflow-hidden rounded-none border-y-0 border-r-0 p-0 sm:max-w-full"
       >
