@@ -9,6 +9,7 @@ import { LOOK_EXPRESSION, type LookMemory } from "./look.ts";
 import { createNavigation } from "./navigation.ts";
 import { createPageLink } from "./page-link.ts";
 import type { PageServer } from "./page-server.ts";
+import { showSystemMessage } from "./system-message.ts";
 import type { ShellPage, ShellWindow, WantedWindow, WindowOptions } from "./types.ts";
 
 export interface WindowContext {
@@ -38,6 +39,9 @@ interface WindowOpen {
 
 /** A page that hangs never closes, and would keep the program from ending; a busy one may still be writing. */
 const HANGING_AFTER = 20_000;
+
+/** Some browsers go on in another process, which can't be reached: as an administrator, or when they start themselves anew. */
+const UNREACHABLE = "无法打开浏览器窗口。\n\n请关闭浏览器的所有窗口，不要以管理员身份运行，然后重新启动应用。";
 
 let lastPageId = 0;
 
@@ -180,10 +184,11 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
 
   const blank = `<title>&#8203;</title><body style="background:${context.look.get()?.background ?? options.backgroundColor}">`;
   const opened = browser.openWindow(blank, options).then(prepare);
-  opened.catch((error) => {
+  opened.catch(async (error) => {
     if (destroyed) return;
     console.error("[shell] the window could not be opened:", error);
     process.exitCode = 1;
+    await showSystemMessage("lumavane 启动失败", UNREACHABLE);
     end();
   });
   const withWindow = (use: (handle: Awaited<typeof opened>) => Promise<unknown>) => {

@@ -4,6 +4,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { Browser, BrowserWindow } from "./browser.ts";
 import { blankPage, type FolderListing, folderPage, questionPage } from "./dialog-page.ts";
 import { pickWithSystemTool } from "./system-folder-dialog.ts";
+import { showSystemMessage } from "./system-message.ts";
 import type { FolderWords, MessageBoxOptions } from "./types.ts";
 
 /** Questions and choices in small windows of their own: they need no other window. */
@@ -58,6 +59,7 @@ export function createDialogs(browser: Browser, home: string, isDark: () => bool
         await messageBox({ type: "error", title, message: text, buttons: ["确定"] });
       } catch (error) {
         console.error(`${title}: ${text}`, error);
+        await showSystemMessage(title, text);
       }
     },
     async pickFolder(words: FolderWords): Promise<string | null> {

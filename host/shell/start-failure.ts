@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { createBrowser } from "./browser.ts";
 import { createDialogs } from "./dialogs.ts";
 import { findBrowser } from "./find-browser.js";
+import { showSystemMessage } from "./system-message.ts";
 
 /** Makes the data folder; what can't be written there would end the program without a word later. */
 export async function prepareDataFolder(folder: string, profile: string): Promise<void> {
@@ -16,15 +17,17 @@ export async function prepareDataFolder(folder: string, profile: string): Promis
   }
 }
 
+const TITLE = "lumavane 启动失败";
+
 /** For a program that couldn't start, perhaps because its own folder can't be used: this needs none. */
 export async function showStartFailure(text: string): Promise<void> {
   const executable = findBrowser();
-  if (!executable) return;
+  if (!executable) return showSystemMessage(TITLE, text);
   const profileDir = await mkdtemp(join(tmpdir(), "lumavane-"));
   const isDark = () => true;
   const browser = createBrowser({ executable, profileDir, isDark, debugPort: process.env.LUMAVANE_DEBUG_PORT });
   try {
-    await createDialogs(browser, homedir(), isDark).errorBox("lumavane 启动失败", text);
+    await createDialogs(browser, homedir(), isDark).errorBox(TITLE, text);
   } finally {
     await browser.close();
     await rm(profileDir, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });

@@ -1,4 +1,4 @@
-import { rm, writeFile } from "node:fs/promises";
+import { readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { Program, pressLast } from "../support/program.ts";
@@ -36,6 +36,22 @@ test("where its data folder can't be used, the program says why and ends", async
     expect(await box.innerText("body")).toContain(folder);
     await pressLast(box.getByRole("button"));
     expect(await program.ended()).toBe(1);
+  } finally {
+    await program.dispose();
+  }
+});
+
+test("a browser that can't be reached is told of in a window of the system's own", async () => {
+  const program = await Program.start();
+  try {
+    await program.stop();
+    const commands = join(program.home, ".commands");
+    const command = (name: string, script: string) =>
+      writeFile(join(commands, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+    await command("chromium", "exit 0");
+    await command("zenity", `echo "$*" >> ${commands}/told`);
+    expect(await program.startAgain()).toBe(1);
+    expect(await readFile(join(commands, "told"), "utf8")).toMatch(/^--error .*lumavane 启动失败.*无法打开浏览器窗口/);
   } finally {
     await program.dispose();
   }
