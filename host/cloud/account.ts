@@ -15,6 +15,8 @@ export interface AccountOptions {
   links: DesktopAuthCallbackRouter;
   openExternal(url: string): Promise<void>;
   webOrigin: string;
+  /** Whether the browser can bring the user back from signing in. */
+  canComeBack: boolean;
   device: { name: string; platform: string };
   onState(state: AccountState): void;
   now?: () => number;
@@ -44,6 +46,7 @@ export function createAccount(options: AccountOptions) {
     links,
     openExternal,
     webOrigin,
+    canComeBack,
     device,
     now = Date.now,
     createSecrets = createSignInSecrets,
@@ -120,6 +123,7 @@ export function createAccount(options: AccountOptions) {
   }
 
   async function start(mine: number): Promise<void> {
+    if (!canComeBack) return giveUp("auth_return_impossible");
     publish({ state: "signing-in" });
     const secrets = createSecrets();
     try {

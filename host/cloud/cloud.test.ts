@@ -16,7 +16,7 @@ afterEach(() => void vi.useRealTimers());
 const EXCHANGE = "POST /v1/auth/desktop/exchange";
 const REFRESH = "POST /v1/auth/desktop/refresh";
 
-function start(cloud = startPlayedCloud()) {
+function start(cloud = startPlayedCloud(), canComeBack = true) {
   const opened: string[] = [];
   const states: AccountState[] = [];
   const links = new DesktopAuthCallbackRouter();
@@ -26,6 +26,7 @@ function start(cloud = startPlayedCloud()) {
     links,
     openExternal: async (url) => void opened.push(url),
     webOrigin: ORIGIN,
+    canComeBack,
     device: { name: "desk", platform: "linux" },
     onState: (state) => states.push(state),
   });
@@ -46,6 +47,13 @@ function start(cloud = startPlayedCloud()) {
     },
   };
 }
+
+test("where no browser can bring the user back, he is told so at once", async () => {
+  const { account, opened } = start(undefined, false);
+  await account.signIn();
+  expect(account.getState()).toEqual({ state: "error", code: "auth_return_impossible" });
+  expect(opened).toEqual([]);
+});
 
 test("a sign-in by the browser outlasts the program, and its file holds no token", async () => {
   const first = start();

@@ -53,6 +53,7 @@ export async function startCloud(host: HostContext): Promise<{
       await shell.openExternal(url);
     },
     webOrigin,
+    canComeBack: shell.receivesLinks,
     device: { name: hostname(), platform: platform() },
     onState: pushTo(windows.recipients, ACCOUNT.onChanged),
   });

@@ -3,6 +3,7 @@ import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as pause } from "node:timers/promises";
+import { PAGE_ADDRESS } from "../page-address.ts";
 import { connectDevtools, type Devtools, type DevtoolsSession } from "./devtools.ts";
 import { prepareProfile } from "./profile.ts";
 
@@ -43,7 +44,9 @@ export interface Browser {
 interface TargetInfo {
   targetId: string;
   type: string;
+  /** Empty where the page itself asked for the window, also by a link that is pressed together with Ctrl. */
   url: string;
+  openerId?: string;
 }
 
 const FLAGS = [
@@ -59,8 +62,14 @@ const FLAGS = [
   // Long generations are watched while the window is hidden.
   "--disable-background-timer-throttling",
   "--disable-renderer-backgrounding",
+  "--disable-backgrounding-occluded-windows",
+  // On Windows both go on in another process, which the pipe doesn't reach: the first from an administrator's terminal.
+  "--do-not-de-elevate",
+  "--edge-skip-compat-layer-relaunch",
   // Nothing secret lies in the profile, and the system's key store would ask for its password.
   "--password-store=basic",
+  // The same for macOS.
+  "--use-mock-keychain",
 ];
 
 /** The browser runs as long as it has a window; the next window starts it again. */
@@ -68,6 +77,8 @@ export function createBrowser(options: BrowserOptions): Browser {
   const opening = new Map<string, (window: BrowserWindow) => void>();
   const closing = new Map<string, () => void>();
   const windows = new Set<BrowserWindow>();
+  /** Pages that the program didn't order. */
+  const strays = new Set<string>();
   let running: { process: ChildProcess; devtools: Devtools; ended: Promise<unknown> } | null = null;
   let queue: Promise<unknown> = Promise.resolve();
 
@@ -78,7 +89,7 @@ export function createBrowser(options: BrowserOptions): Browser {
     ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
   ];
 
-  function watchWindows(devtools: Devtools): Promise<unknown> {
+  async function watchWindows(devtools: Devtools): Promise<void> {
     devtools.on("Target.attachedToTarget", (event: { sessionId: string; targetInfo: TargetInfo }) => {
       const { sessionId, targetInfo } = event;
       const session = devtools.session(sessionId);
@@ -90,10 +101,15 @@ export function createBrowser(options: BrowserOptions): Browser {
         const closed = new Promise<void>((resolve) => closing.set(sessionId, resolve));
         open(createHandle(devtools, targetInfo.targetId, session, closed));
       } else {
-        resumed.catch(() => {});
+        strays.add(targetInfo.targetId);
         devtools.send("Target.closeTarget", { targetId: targetInfo.targetId }).catch(() => {});
+        if (!targetInfo.openerId) handOn(options.executable, targetInfo.url);
       }
       resumed.catch(() => {});
+    });
+    // Some links are good for one request: that is for the user's own browser to send.
+    devtools.on("Fetch.requestPaused", ({ requestId, frameId }: { requestId: string; frameId: string }) => {
+      if (!strays.has(frameId)) devtools.send("Fetch.continueRequest", { requestId }).catch(() => {});
     });
     devtools.on("Target.detachedFromTarget", ({ sessionId }: { sessionId: string }) => {
       devtools.drop(sessionId);
@@ -105,8 +121,9 @@ export function createBrowser(options: BrowserOptions): Browser {
       for (const close of closing.values()) close();
       closing.clear();
     });
+    await devtools.send("Fetch.enable", { patterns: [{ urlPattern: "*", resourceType: "Document" }] });
     const filter = [{ type: "page" }];
-    return devtools.send("Target.setAutoAttach", {
+    await devtools.send("Target.setAutoAttach", {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
@@ -190,6 +207,20 @@ export function createBrowser(options: BrowserOptions): Browser {
     },
     close: end,
   };
+}
+
+/**
+ * macOS gives links, and clicks on the browser's icon, to any running copy of it, so to ours as well: the user's own one
+ * gets them. An address is one argument that begins with "http", never a flag or part of a command line.
+ */
+function handOn(executable: string, address: string): void {
+  const url = URL.parse(address);
+  const isLink = url?.protocol === "https:" || url?.protocol === "http:";
+  // Elsewhere only the browser's own shortcuts open an empty page.
+  const isIcon = process.platform === "darwin" && /^\w+:\/\/new-?tab/.test(address);
+  if (!(isLink || isIcon) || address.startsWith(PAGE_ADDRESS)) return;
+  const child = spawn(executable, isLink ? [url.href] : [], { stdio: "ignore", detached: true });
+  child.once("error", (error) => console.error("[shell] a link could not be handed on:", error.message)).unref();
 }
 
 /** Where a question stands over the window that it is about. */

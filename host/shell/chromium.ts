@@ -1,4 +1,4 @@
-import { readFile } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -34,7 +34,10 @@ export async function createChromiumShell(): Promise<Shell> {
   // A development run has data of its own: it may stand beside the program that its developer works with.
   const userDataDir = userDataFolder(home) + (packaged ? "" : "-dev");
   const argv = process.argv.slice(2);
-  const executable = findBrowser();
+  // Another browser may be older than what the profile holds, and would drop what it can't read.
+  const usedFile = join(userDataDir, "browser-used");
+  const used = await readFile(usedFile, "utf8").catch(() => "");
+  const executable = findBrowser(process.env, process.platform, used);
   if (!executable) throw new Error("No browser of the Chromium family was found");
 
   const profileDir = join(userDataDir, "browser");
@@ -54,6 +57,8 @@ export async function createChromiumShell(): Promise<Shell> {
     async onStart(started) {
       devtools = started;
       await applyPermissionRule(started, allow);
+      // A full disk keeps nobody from starting.
+      await writeFile(usedFile, executable).catch(() => {});
     },
   });
   const dialogs = createDialogs(browser, home, isDark);
@@ -63,6 +68,8 @@ export async function createChromiumShell(): Promise<Shell> {
     process.exit();
   });
   lifecycle.willQuit.on(lock.leave);
+  // On macOS too: nothing there could bring back a program without a window.
+  lifecycle.allWindowsClosed.on(lifecycle.quit);
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, lifecycle.quit);
 
   const ownOrigin = new URL(PAGE_ADDRESS).origin;
@@ -106,8 +113,8 @@ export async function createChromiumShell(): Promise<Shell> {
     ready: prepare,
     takeInstanceLock: () => lock.taken,
     onSecondInstance: lock.onSecondInstance,
-    // Only an installed macOS application hears of these two. Elsewhere links and a click on the icon start the program
-    // a second time.
+    // Only an installed macOS application hears of these two. Elsewhere links of its own and a click on its icon start
+    // the program a second time.
     onOpenUrl: () => {},
     onActivate: () => {},
     registerScheme(scheme) {
@@ -115,6 +122,7 @@ export async function createChromiumShell(): Promise<Shell> {
         console.error(`[shell] links of "${scheme}" will not start the program:`, error.message);
       });
     },
+    receivesLinks: process.platform !== "darwin",
     quit: lifecycle.quit,
     onBeforeQuit: (listener) => void lifecycle.beforeQuit.on(listener),
     onAllWindowsClosed: (listener) => void lifecycle.allWindowsClosed.on(listener),

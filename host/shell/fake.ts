@@ -238,6 +238,7 @@ export function createFakeShell(options: FakeShellOptions = {}): FakeShell {
     onSecondInstance: (listener) => void secondInstance.on(listener),
     onOpenUrl: (listener) => void openUrl.on(listener),
     registerScheme: (scheme) => void shell.schemes.push(scheme),
+    receivesLinks: true,
     quit: lifecycle.quit,
     onBeforeQuit: (listener) => void lifecycle.beforeQuit.on(listener),
     onAllWindowsClosed: (listener) => void lifecycle.allWindowsClosed.on(listener),

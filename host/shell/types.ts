@@ -14,6 +14,8 @@ export interface Shell {
   onOpenUrl(listener: (url: string, preventDefault: () => void) => void): void;
   /** Packaged runs only. */
   registerScheme(scheme: string): void;
+  /** Whether the system can bring links of such a scheme to the program. Sign-ins come back so. */
+  receivesLinks: boolean;
 
   /** beforeQuit, then each window's close, then willQuit, then exit. */
   quit(): void;
@@ -106,7 +108,7 @@ export interface ShellPage {
   id: number;
   url(): string;
   isDestroyed(): boolean;
-  /** From now on the page can read what these origins answer, though they let in no pages. It replaces the last list. */
+  /** The page can read what these origins answer, though they let in no pages, until it is loaded anew. */
   letIn(origins: readonly string[]): Promise<void>;
   push(channel: string, ...args: unknown[]): void;
   /** Sends a request that carries a port of its own; gives the host's end of it. */

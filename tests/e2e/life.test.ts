@@ -1,4 +1,10 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { CHROMIUM } from "../support/chromium.ts";
 import { Program, pressLast } from "../support/program.ts";
 
 let program: Program;
@@ -31,6 +37,41 @@ test("a second start ends at once and brings the first window back to the front"
   expect(await program.startAgain("--anything")).toBe(0);
   await expect.poll(async () => (await find())?.bounds.windowState).toBe("normal");
   expect(page.context().pages()).toHaveLength(1);
+});
+
+test("a link that the system gives to the program's browser arrives in the user's own, which alone asks for it", async () => {
+  const page = await program.page();
+  const asked: unknown[] = [];
+  const server = createServer(({ url }, response) => response.end(asked.push(url))).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const link = `http://127.0.0.1:${(server.address() as AddressInfo).port}/once?--incognito;$(b)`;
+  // macOS does so with all links; here a second process on the same profile hands them over.
+  const profile = join(program.home, ".config/lumavane/browser");
+  const give = (address: string) => {
+    const flags = [`--user-data-dir=${profile}`, "--no-sandbox", address];
+    const env = { ...process.env, DISPLAY: program.display.name };
+    return once(spawn(CHROMIUM.executablePath ?? "", flags, { env, stdio: "ignore" }), "exit");
+  };
+  try {
+    await give("chrome://settings/");
+    await give(page.url());
+    await give(link);
+    await expect.poll(() => program.handedOn()).toEqual([link]);
+    // What the page itself opens so goes nowhere.
+    await page.evaluate((href) => {
+      const anchor = Object.assign(document.createElement("a"), { href, textContent: "link", id: "link" });
+      anchor.style.cssText = "position: fixed; inset: 0; z-index: 9999";
+      document.body.append(anchor);
+    }, link);
+    await page.locator("#link").click({ modifiers: ["Control"] });
+    await page.evaluate(() => document.querySelector("#link")?.remove());
+    await page.waitForTimeout(500);
+    await expect.poll(() => page.context().pages()).toHaveLength(1);
+    expect(await program.handedOn()).toEqual([link]);
+    expect(asked).toEqual([]);
+  } finally {
+    server.close();
+  }
 });
 
 test("what the page writes as it closes is there at the next start", async () => {

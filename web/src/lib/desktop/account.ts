@@ -2,6 +2,7 @@ import { ask, push } from "./channel.ts";
 
 export type AccountErrorCode =
   | "auth_start_failed"
+  | "auth_return_impossible"
   | "auth_callback_invalid"
   | "auth_expired"
   | "session_revoked"

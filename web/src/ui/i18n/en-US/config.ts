@@ -72,6 +72,8 @@ export const config: Texts<typeof zh> = {
       secure_storage_unavailable:
         "This system cannot store sign-in credentials securely. Check the system keychain and try again.",
       auth_start_failed: "Could not start sign-in. Check your connection and try again.",
+      auth_return_impossible:
+        "On macOS, your browser can't bring you back to Lumavane after sign-in yet. Use your own API keys instead.",
       auth_callback_invalid: "The sign-in callback was invalid. Please sign in again.",
       auth_expired: "The sign-in request expired. Please sign in again.",
       session_revoked: "This device session has expired. Please sign in again.",

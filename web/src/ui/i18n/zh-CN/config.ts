@@ -68,6 +68,7 @@ export const config = {
     errors: {
       secure_storage_unavailable: "当前系统无法安全保存登录凭据，请检查系统钥匙串后重试。",
       auth_start_failed: "无法发起登录，请检查网络后重试。",
+      auth_return_impossible: "在 macOS 上登录后，浏览器还无法返回 Lumavane，请使用自己的 API Key。",
       auth_callback_invalid: "登录未能完成，请重新登录。",
       auth_expired: "登录请求已过期，请重新登录。",
       session_revoked: "此设备的登录已失效，请重新登录。",
