@@ -54,13 +54,14 @@ export class KeyedBlobStore {
     const generation = this.#raise(storageKey);
     const url = makeObjectUrl(blob);
     try {
-      const measured = await measure(url);
       assertRunning(context);
       await this.#queues.run(storageKey, async () => {
         await this.#blobs.set(storageKey, blob);
         this.#unplaced.set(storageKey, this.#now());
         if (leased && this.#isCurrent(storageKey, generation)) this.#leases.set(storageKey, generation);
       });
+      assertRunning(context);
+      const measured = await measure(url);
       assertRunning(context);
       this.#cacheUrl(storageKey, url);
       return { url, storageKey, measured, ...(leased && { provisionalLease: { storageKey, generation } }) };

@@ -3,7 +3,7 @@ import { pageStore } from "../../lib/storage/page-database.ts";
 import type { StoredMedia } from "../../types/media.ts";
 import type { RemoteTaskRunContext } from "../../types/remote-task.ts";
 import { KeyedBlobStore } from "./keyed-blob-store.ts";
-import { loadPlayableMeta } from "./media-meta.ts";
+import { measurePlayable } from "./media-meta.ts";
 import { downloadRemoteMedia } from "./remote-download.ts";
 import { assertRunning, type RunContext } from "./run-context.ts";
 import { collectEveryKey, collectReferencedKeys } from "./storage-references.ts";
@@ -21,7 +21,7 @@ async function storeMediaBlob(blob: Blob, kind: MediaKind, context: RunContext, 
   const { measured, ...stored } = await media.store(`${kind}:${randomId()}`, blob, {
     context,
     leased,
-    measure: (url) => loadPlayableMeta(url, blob.type, context.signal),
+    measure: () => measurePlayable(blob, context.signal),
   });
   return { ...stored, ...measured, bytes: blob.size, mimeType: blob.type || "application/octet-stream" };
 }

@@ -13,7 +13,7 @@ import { translate } from "../../ui/i18n/runtime.ts";
 import { useProjectStore } from "../store/project-store.ts";
 import { getImageBlob, resolveImageUrl, setImageBlob, uploadImage } from "./image-store.ts";
 import { readLibraryAssetBlob, readLibraryAssetUrl } from "./library-files.ts";
-import { loadImageMeta, loadPlayableMeta } from "./media-meta.ts";
+import { loadImageMeta, measurePlayable } from "./media-meta.ts";
 import { getMediaBlob, type MediaKind, resolveMediaUrl, setMediaBlob, uploadMedia } from "./media-store.ts";
 import { cacheProjectFile, projectBridge, readProjectFileUrl, readSyncedProjectAsset } from "./project-files.ts";
 import { foldersFound, recordedWorkspace } from "./project-folders.ts";
@@ -120,11 +120,10 @@ const written = ({ record, ref, url }: ProjectAssetCommit & { url: string }): St
   mimeType: record.mimeType,
 });
 
-/** Measures a blob through an address that lives no longer than the measuring. */
-async function measure<T>(blob: Blob, read: (url: string) => Promise<T>): Promise<T> {
+async function measureImage(blob: Blob): Promise<Size | null> {
   const url = URL.createObjectURL(blob);
   try {
-    return await read(url);
+    return await loadImageMeta(url);
   } finally {
     URL.revokeObjectURL(url);
   }
@@ -144,7 +143,7 @@ export async function storeCanvasImage(
 ): Promise<StoredMedia> {
   if (!projectBridge()) return inDatabase(await uploadImage(image, { size: known }));
   const blob = image instanceof Blob ? image : await downloadRemoteMedia(image);
-  const size = known ?? (await measure(blob, (url) => loadImageMeta(url)));
+  const size = known ?? (await measureImage(blob));
   if (!size) throw new Error(translate("common.imageReadFailed"));
   return { ...written(await writeAsset(blob, target)), ...size };
 }
@@ -155,8 +154,9 @@ const mediaKind = (mimeType: string): MediaKind =>
 export async function storeCanvasMedia(media: Blob | string, target: CanvasAssetTarget): Promise<StoredMedia> {
   const blob = media instanceof Blob ? media : await downloadRemoteMedia(media);
   if (!projectBridge()) return inDatabase(await uploadMedia(blob, mediaKind(blob.type)));
-  const measured = await measure(blob, (url) => loadPlayableMeta(url, blob.type));
-  return { ...written(await writeAsset(blob, target)), ...measured };
+  // First what is paid for.
+  const stored = written(await writeAsset(blob, target));
+  return { ...stored, ...(await measurePlayable(blob)) };
 }
 
 export async function storeCanvasModelFile(file: File, target?: CanvasAssetTarget): Promise<StoredMedia> {
