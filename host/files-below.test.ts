@@ -12,5 +12,7 @@ test("only real files in real folders are below a folder", async () => {
   await symlink(root, join(folder, "a/up"));
   await symlink("..", join(folder, "a/b/up"));
   await symlink(join(root, "elsewhere.txt"), join(folder, "linked.txt"));
-  expect((await filesBelow(folder)).sort()).toEqual([join(folder, "a/b/deep.txt"), join(folder, "top.txt")]);
+  const found: string[] = [];
+  for await (const path of filesBelow(folder)) found.push(path);
+  expect(found.sort()).toEqual([join(folder, "a/b/deep.txt"), join(folder, "top.txt")]);
 });

@@ -3,11 +3,13 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { LibraryAssetCommit, ProjectAssetCommit } from "#lib/assets/records.ts";
+import { appFolders } from "../app-folders.ts";
 import { createDoor } from "../channels.ts";
 import { createFakeShell, type FakePage } from "../shell/fake.ts";
 import type { ShellPage } from "../shell/types.ts";
 import { registerLibraryAssetIpc } from "./library-channels.ts";
 import { createLibraryAssetStore } from "./library-store.ts";
+import { createMountedFolders } from "./mounted-folders.ts";
 import { registerProjectAssetIpc } from "./project-channels.ts";
 import { createProjectAssetStore } from "./project-store.ts";
 import { registerProjectWorkspaceIpc } from "./workspace.ts";
@@ -30,7 +32,7 @@ async function setUp() {
   const removers = [
     registerProjectAssetIpc({ ...access, store: projects }),
     registerLibraryAssetIpc({ ...access, store: library }),
-    registerProjectWorkspaceIpc(door, { home: root, workspaces: root }),
+    registerProjectWorkspaceIpc(door, appFolders(root), createMountedFolders(join(root, "mounted.json"))),
   ];
   const close = async () => {
     for (const remove of removers) remove();

@@ -15,10 +15,12 @@ export const nowIso = (): string => new Date().toISOString();
 export const hashBytes = (bytes: Uint8Array): string => createHash("sha256").update(bytes).digest("hex");
 export const digestBytes = (bytes: Uint8Array): FileDigest => ({ bytes: bytes.length, sha256: hashBytes(bytes) });
 
-async function digestFile(path: string): Promise<FileDigest> {
+/** Of the whole file, or of so many bytes of it. */
+export async function digestFile(path: string, length = Number.POSITIVE_INFINITY): Promise<FileDigest> {
   const hash = createHash("sha256");
   let bytes = 0;
-  for await (const chunk of createReadStream(path, { highWaterMark: 1 << 20 })) {
+  if (length === 0) return digestBytes(new Uint8Array());
+  for await (const chunk of createReadStream(path, { end: length - 1, highWaterMark: 1 << 20 })) {
     hash.update(chunk);
     bytes += chunk.length;
   }
@@ -87,7 +89,7 @@ const DAY = 86_400_000;
  */
 export async function removeLeftovers(folder: string): Promise<void> {
   if ((await realpath(folder)) !== folder) return;
-  for (const path of await filesBelow(folder)) {
+  for await (const path of filesBelow(folder)) {
     if (!isTemporary(path)) continue;
     const found = await statIfThere(path);
     if (found && found.mtimeMs < Date.now() - DAY) await remove(path);

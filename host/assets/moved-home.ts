@@ -1,24 +1,81 @@
-import { readdir } from "node:fs/promises";
-import { basename, dirname, join, sep } from "node:path";
-import { isMissing, isMissingError, withinRoot } from "./files.ts";
+import { mkdir, readFile, realpath, stat } from "node:fs/promises";
+import { basename, dirname, join, relative } from "node:path";
+import { appFolders } from "../app-folders.ts";
+import { holdsFiles } from "../files-below.ts";
+import { isMissing, isMissingError, withinRoot, writeAtomic } from "./files.ts";
 import { readManifestAt } from "./manifest.ts";
 
-/** A disk that isn't there now comes back, and its folders with it. */
-const ON_ANOTHER_DISK = /^\/(media|mnt|run\/media|Volumes)\//;
+/**
+ * Projects and conversations know folders by whole paths, and no path tells a home folder that was renamed from a disk
+ * that isn't there today. So the program notes its home at each start, in the data folder, which moves along.
+ */
+const noteIn = (home: string): string => join(appFolders(home).data, "homes.json");
+
+async function readNote(home: string): Promise<string[] | undefined> {
+  try {
+    const homes: unknown = JSON.parse(await readFile(noteIn(home), "utf8"));
+    return Array.isArray(homes) ? homes.filter((one) => typeof one === "string") : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+/** Also when it was only made again, without anything in it. What can't be read is there. */
+const isGone = (home: string): Promise<boolean> => holdsFiles(home).then((holds) => !holds, isMissingError);
+
+const diskOf = (path: string): Promise<number | undefined> =>
+  stat(path).then(
+    ({ dev }) => dev,
+    () => undefined,
+  );
 
 /**
- * Projects and conversations know folders by whole paths. After the user's home folder was renamed or moved, what lay
- * below the old one is looked for at the same place below the present one. Elsewhere a folder that is missing stays so.
+ * The homes of before there was a note, from the folders that the program makes in them for projects. They count only
+ * where homes usually lie and when nothing is left of them, for a disk that is away mostly leaves its empty folder.
+ */
+async function guessHomes(home: string, recorded: readonly string[]): Promise<string[]> {
+  const ownName = basename(appFolders(home).workspaces);
+  const candidates = new Set(
+    recorded
+      .map(dirname)
+      .filter((folder) => basename(folder) === ownName)
+      .map(dirname),
+  );
+  const guessed: string[] = [];
+  for (const one of candidates) {
+    const place = dirname(one);
+    const isUsual = place === dirname(home) || ["home", "Users"].includes(basename(place));
+    if (isUsual && (await isMissing(one)) && !(await isMissing(place))) guessed.push(one);
+  }
+  return guessed;
+}
+
+/** For each start, with the folders that the projects know. */
+export async function noteHome(home: string, recorded: readonly string[]): Promise<void> {
+  const here = await realpath(home);
+  const known = await readNote(home);
+  const homes = [here];
+  for (const one of known ?? (await guessHomes(here, recorded))) {
+    // Whoever works from a copy of a home that is still there may have that one on a disk that is away some day.
+    const isFormer = (await isGone(one)) || (await diskOf(one)) === (await diskOf(here));
+    if (one !== here && isFormer) homes.push(one);
+  }
+  if (JSON.stringify(homes) === JSON.stringify(known)) return;
+  await mkdir(dirname(noteIn(home)), { recursive: true });
+  await writeAtomic(noteIn(home), JSON.stringify(homes));
+}
+
+/**
+ * After the user's home folder was renamed or moved, what lay below the old one is found at the same place below the
+ * present one. Any other folder that is missing stays where it is: its disk comes back.
  */
 export async function workspaceNow(home: string, projectId: string, recorded: string): Promise<string> {
-  if (withinRoot(home, recorded) || ON_ANOTHER_DISK.test(recorded)) return recorded;
-  const parts = recorded.split(sep);
-  for (let first = 1; first < parts.length; first += 1) {
-    const folder = join(home, ...parts.slice(first));
-    const former = parts.slice(0, first).join(sep) || sep;
-    const wasHome = dirname(former) === dirname(home) || /^\/(home|Users)\/[^/]+$|^\/root$/.test(former);
-    if (!wasHome || !(await isGone(former))) continue;
-    if (await belongsTo(folder, projectId)) return (await isGone(recorded)) ? folder : recorded;
+  const here = await realpath(home);
+  if (withinRoot(here, recorded)) return recorded;
+  for (const former of (await readNote(home)) ?? []) {
+    if (!withinRoot(former, recorded)) continue;
+    const folder = join(here, relative(former, recorded));
+    if ((await belongsTo(folder, projectId)) && (await isGone(former))) return folder;
   }
   return recorded;
 }
@@ -29,7 +86,3 @@ async function belongsTo(folder: string, projectId: string): Promise<boolean> {
   if (manifest) return manifest.projectId === projectId;
   return basename(folder).endsWith(`-${projectId.slice(-8)}`) && !(await isMissing(folder));
 }
-
-/** Also when it was only made again, without anything in it. What can't be read is there. */
-const isGone = (folder: string): Promise<boolean> =>
-  readdir(folder).then((entries) => entries.length === 0, isMissingError);

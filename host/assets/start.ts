@@ -1,6 +1,8 @@
+import { join } from "node:path";
 import type { HostContext } from "../context.ts";
 import { registerLibraryAssetIpc } from "./library-channels.ts";
 import { createLibraryAssetStore, type LibraryAssetStore } from "./library-store.ts";
+import { createMountedFolders } from "./mounted-folders.ts";
 import { registerProjectAssetIpc } from "./project-channels.ts";
 import { createProjectAssetStore, type ProjectAssetStore } from "./project-store.ts";
 import { registerProjectWorkspaceIpc } from "./workspace.ts";
@@ -15,10 +17,12 @@ export async function startAssets({ door, folders, windows }: HostContext): Prom
   const projectFiles = createProjectAssetStore();
   const library = createLibraryAssetStore({ root: folders.library });
   const { recipients } = windows;
+  const mounted = createMountedFolders(join(folders.data, "mounted-folders.json"));
   workspaceQueues.renewBelow(folders.workspaces);
+  workspaceQueues.isAway = mounted.isAway;
   const removers = [
     windows.onPageLeft(() => workspaceQueues.forgetMoves()),
-    registerProjectWorkspaceIpc(door, folders),
+    registerProjectWorkspaceIpc(door, folders, mounted),
     registerProjectAssetIpc({ door, recipients, store: projectFiles }),
     registerLibraryAssetIpc({ door, recipients, store: library }),
   ];

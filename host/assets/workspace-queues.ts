@@ -19,6 +19,8 @@ export class WorkspaceQueues {
   #places = new Map<string, Place>();
   /** Where the program makes the folders of projects by itself. */
   #ownRoot: string | undefined;
+  /** An empty folder may be what is left where a disk was. */
+  isAway: (folder: string) => Promise<boolean> = async () => false;
   /** Counts the documents that asked: a new one names the folders that its projects know. */
   #document = 0;
 
@@ -94,6 +96,9 @@ export class WorkspaceQueues {
   async #locate(workspacePath: string): Promise<Place> {
     const named = await realpath(workspacePath);
     if (!(await stat(named)).isDirectory()) throw new Error(`项目工作区不是目录：${workspacePath}`);
+    if (await this.isAway(named)) {
+      throw Object.assign(new Error(`ENOENT: the disk is away, '${workspacePath}'`), { code: "ENOENT" });
+    }
     // Whoever names the new folder knows of the move: from here on the old one is a folder like any other.
     for (const [old, place] of [...this.#places]) if (old !== named && place.path === named) this.#places.delete(old);
     const place = this.#places.get(named) ?? { path: named };

@@ -1,13 +1,27 @@
 import { once } from "node:events";
 import { existsSync } from "node:fs";
-import { cp, mkdir, mkdtemp, readdir, readFile, realpath, rename, rm, symlink, writeFile } from "node:fs/promises";
+import {
+  cp,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  realpath,
+  rename,
+  rm,
+  symlink,
+  utimes,
+  writeFile,
+} from "node:fs/promises";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
+import type { ProjectFileAssetRef as Ref } from "../../web/src/types/media.ts";
 import { StreamedBlob } from "../shell/streamed-blob.ts";
 import { digestBytes } from "./files.ts";
-import { workspaceNow } from "./moved-home.ts";
+import { createMountedFolders } from "./mounted-folders.ts";
+import { noteHome, workspaceNow } from "./moved-home.ts";
 import { createProjectAssetStore } from "./project-store.ts";
 import { ensureWorkspaceDir, relocateProjectWorkspace } from "./workspace.ts";
 import { WorkspaceQueues } from "./workspace-queues.ts";
@@ -223,9 +237,11 @@ test("what lay below a home folder that was renamed is found below the new one, 
   await mkdir(join(old, "Films"));
   await cp(film, chosen, { recursive: true });
   const now = (projectId: string, folder: string) => workspaceNow(home, projectId, folder);
+  await noteHome(old, []);
 
   // As long as both are there, the project has the one that it knows.
   await cp(old, home, { recursive: true });
+  await noteHome(home, [film]);
   expect(await now("p", film)).toBe(film);
   await rm(old, { recursive: true });
   for (const [projectId, folder] of [
@@ -237,14 +253,110 @@ test("what lay below a home folder that was renamed is found below the new one, 
   }
   // The agent may have worked there, in a folder that was made again for it.
   await mkdir(film, { recursive: true });
+  await writeFile(join(old, ".DS_Store"), "");
   expect(await now("p", film)).toBe(film.replace(old, home));
-  const onDisk = "/media/disk/lumavane-workspace/Film-p";
   for (const [projectId, folder] of [
     ["q", film],
-    ["p", onDisk],
     ["p", "/gone/p"],
     ["p", join(home, "gone")],
   ] as const) {
     expect(await now(projectId, folder)).toBe(folder);
   }
+  await writeFile(join(old, "notes.txt"), "Somebody lives here");
+  expect(await now("p", film)).toBe(film);
+});
+
+test("a folder on a disk that is away is never looked for in the home folder, where an old copy may lie", async () => {
+  const { home: root, write } = await setUp();
+  const homes = join(root, "home");
+  const home = join(homes, "me");
+  const copy = await ensureWorkspaceDir(join(home, "lumavane-workspace"), "p", "Film");
+  await write(copy, "a.png");
+  // A disk that leaves an empty folder, two that leave nothing, and one with a home that this one was copied from.
+  const [emptied, gone, otherHomes] = [join(homes, "disk"), join(root, "disk"), join(root, "other/Users")];
+  await mkdir(emptied);
+  const folders = [emptied, gone, join(otherHomes, "me")].map((disk) => copy.replace(home, disk));
+  for (const isNoted of [false, true]) {
+    await noteHome(home, folders);
+    for (const folder of folders) expect([isNoted, await workspaceNow(home, "p", folder)]).toEqual([isNoted, folder]);
+  }
+});
+
+test("a home on another disk that this one was copied from may be away too, once it was seen beside it", async () => {
+  const { home, write } = await setUp();
+  const old = await mkdtemp("/dev/shm/home-");
+  const film = await ensureWorkspaceDir(join(old, "lumavane-workspace"), "p", "Film");
+  await write(film, "a.png");
+  await noteHome(old, []);
+  await cp(old, home, { recursive: true });
+  await rename(old, `${old}-away`);
+  expect(await workspaceNow(home, "p", film)).toBe(film.replace(old, home));
+  await rename(`${old}-away`, old);
+  await noteHome(home, []);
+  await rm(old, { recursive: true });
+  expect(await workspaceNow(home, "p", film)).toBe(film);
+});
+
+test("a home that was renamed before the program noted its homes is known by the folders that it made there", async () => {
+  const { home: root, write } = await setUp();
+  const [old, home] = [join(root, "old"), join(root, "new")];
+  const film = await ensureWorkspaceDir(join(old, "lumavane-workspace"), "p", "Film");
+  await write(film, "a.png");
+  await rename(old, home);
+  await noteHome(home, [film]);
+  // Conversations name the old folder for ever.
+  await noteHome(home, []);
+  expect(await workspaceNow(home, "p", film)).toBe(film.replace(old, home));
+});
+
+test("a project that has a whole disk for itself takes nothing into the empty folder that the disk leaves", async () => {
+  const { home, queues, source, write, move } = await setUp();
+  const disk = await move(join(home, "disk"));
+  const mounted = new Set([disk]);
+  const start = () => createMountedFolders(join(home, "mounted.json"), async () => mounted);
+  await start().note([source, disk]);
+  queues.isAway = start().isAway;
+  const { ref } = await write(disk, "a.png");
+  await rename(disk, join(home, "away"));
+  await mkdir(disk);
+  mounted.clear();
+  await expect(write(disk, "b.png")).rejects.toThrow("ENOENT");
+  await expect(move(join(home, "elsewhere"), disk)).rejects.toThrow("ENOENT");
+  expect(await readdir(disk)).toEqual([]);
+  expect(await move(join(home, "away"), disk)).toBe(join(home, "away"));
+  expect((await write(join(home, "away"), "b.png")).ref.relativePath).not.toBe(ref.relativePath);
+});
+
+test("a move back into a folder that was used since replaces nothing newer there, and lists what is there", async () => {
+  const { home, store, source, write, move } = await setUp();
+  const refs = await Promise.all(["new", "old", "half", "edited"].map((name) => write(source, `${name}.txt`)));
+  const [newer, older, half, edited] = refs.map(({ ref }) => ref) as [Ref, Ref, Ref, Ref];
+  const target = await move(join(home, "disk"));
+  const own = (await write(target, "own.txt")).ref;
+  const at = (folder: string, ref: Ref) => join(folder, ref.relativePath);
+  const soon = new Date(Date.now() + 10_000);
+  await writeFile(at(target, newer), "newer");
+  await store.refresh({ workspacePath: target, ref: newer });
+  // Nobody watched.
+  await writeFile(at(target, edited), "Edited.txt");
+  await writeFile(at(target, half), "ha");
+  await writeFile(at(source, older), "older no more");
+  await utimes(at(source, older), soon, soon);
+  await store.refresh({ workspacePath: source, ref: older });
+  await mkdir(join(source, "notes"));
+  await writeFile(join(source, "notes/a.txt"), "a");
+
+  expect(await move(target)).toBe(target);
+  for (const [ref, text] of [
+    [newer, "newer"],
+    [edited, "Edited.txt"],
+    [half, "half.txt"],
+    [older, "older no more"],
+    [own, "own.txt"],
+  ] as const) {
+    const { bytes, record } = await store.read({ workspacePath: target, ref });
+    expect(Buffer.from(bytes as Uint8Array).toString()).toBe(text);
+    expect(record).toMatchObject(digestBytes(Buffer.from(text)));
+  }
+  expect(await readFile(join(target, "notes/a.txt"), "utf8")).toBe("a");
 });

@@ -1,21 +1,17 @@
-import { cp, mkdir, readdir, realpath, stat } from "node:fs/promises";
+import { mkdir, readdir, realpath } from "node:fs/promises";
 import { isAbsolute, join, resolve } from "node:path";
 import { PROJECT_ID_PATTERN, sanitizeWorkspaceDirName } from "#lib/assets/names.ts";
 import { WORKSPACE } from "#lib/desktop/assets.ts";
 import type { AppFolders } from "../app-folders.ts";
 import type { Door } from "../channels.ts";
+import { isLeftByLooking } from "../files-below.ts";
 import { assetDoor, reply } from "./asset-door.ts";
 import { listedFiles, resolveAssetPath } from "./asset-folder.ts";
-import { isMissing, isMissingError, isRegularFile, isTemporary, publish, stageCopy, withinRoot } from "./files.ts";
-import {
-  assertOwner,
-  manifestPath,
-  manifestTarget,
-  type ProjectAssetManifest,
-  readManifestAt,
-  writeManifest,
-} from "./manifest.ts";
-import { workspaceNow } from "./moved-home.ts";
+import { copyWorkspaceFiles } from "./copy-workspace.ts";
+import { isMissingError, isRegularFile, withinRoot } from "./files.ts";
+import { assertOwner, type ProjectAssetManifest, readManifestAt } from "./manifest.ts";
+import type { MountedFolders } from "./mounted-folders.ts";
+import { noteHome, workspaceNow } from "./moved-home.ts";
 import { payloadReader } from "./payload.ts";
 import { PROJECT_FILES } from "./project-store.ts";
 import { type WorkspaceQueues, workspaceQueues } from "./workspace-queues.ts";
@@ -40,7 +36,7 @@ export async function ensureWorkspaceDir(root: string, projectId: string, title:
 
 async function entriesOf(target: string): Promise<string[]> {
   try {
-    return await readdir(target);
+    return (await readdir(target)).filter((name) => !isLeftByLooking(name));
   } catch (error) {
     if (error instanceof Error && "code" in error && error.code === "ENOTDIR") {
       throw new Error(`目标已存在且不是目录，拒绝覆盖：${target}`);
@@ -65,17 +61,6 @@ async function assertComplete(target: string, manifest: ProjectAssetManifest): P
   }
 }
 
-/** The list goes first and whole: by it a copy that was cut off is known again. What only the target has stays listed. */
-async function copyList(source: string, manifest: ProjectAssetManifest, target: string): Promise<void> {
-  const known = new Set(listedFiles(manifest).flatMap(({ assetId, relativePath }) => [assetId, relativePath]));
-  const earlier = await readManifestAt(target);
-  const own = (earlier ? listedFiles(earlier) : []).filter(
-    ({ assetId, relativePath }) => !known.has(assetId) && !known.has(relativePath),
-  );
-  if (own.length > 0) return writeManifest(target, { ...manifest, assets: [...manifest.assets, ...own] });
-  await publish(await stageCopy(await manifestTarget(target), manifestPath(source)));
-}
-
 async function copyWorkspace(source: string, { projectId, targetPath }: WorkspaceRelocationInput): Promise<string> {
   const manifest = await readManifestAt(source);
   if (manifest) assertOwner(manifest, projectId, source);
@@ -88,15 +73,7 @@ async function copyWorkspace(source: string, { projectId, targetPath }: Workspac
   if (target === source) return target;
   // A link may lead back into the folder that is being copied.
   if (withinRoot(source, target)) throw new Error(`目标目录不能在源工作区内：${targetPath}`);
-  if (manifest) await copyList(source, manifest, target);
-  // What is still arriving may be gone before it is copied; when it is whole, it goes to the new folder by itself.
-  const list = manifestPath(source);
-  const filter = async (path: string, to: string) => {
-    if (path === list || isTemporary(path)) return false;
-    const [from, there] = await Promise.all([path, to].map((one) => stat(one).catch(() => undefined)));
-    return !(from?.isFile() && there && there.mtimeMs > from.mtimeMs);
-  };
-  await cp(source, target, { recursive: true, force: true, verbatimSymlinks: true, filter });
+  await copyWorkspaceFiles(source, manifest, target);
   if (manifest) await assertComplete(target, manifest);
   return target;
 }
@@ -119,7 +96,7 @@ export async function relocateProjectWorkspace(
   assertProjectId(input.projectId);
   if (!isAbsolute(input.targetPath)) throw new Error(`目标目录必须是绝对路径：${input.targetPath}`);
   // A disk that goes while it is being copied leaves half a workspace.
-  const wasMissing = isMissing(input.sourcePath);
+  const wasMissing = queues.current(input.sourcePath).then(() => false, isMissingError);
   try {
     return { path: await queues.move(input.sourcePath, (source) => copyWorkspace(source, input)) };
   } catch (error) {
@@ -140,6 +117,7 @@ export function parseRelocationInput(value: unknown): WorkspaceRelocationInput {
 }
 
 async function findMoved(home: string, folders: Record<string, string>): Promise<Record<string, string>> {
+  await noteHome(home, Object.values(folders)).catch((error) => console.error("[project-assets]", error));
   const found = Object.entries(folders).map(
     async ([id, folder]) => [id, await workspaceNow(home, id, folder)] as const,
   );
@@ -149,9 +127,11 @@ async function findMoved(home: string, folders: Record<string, string>): Promise
 /** Serves the folders of projects. Those that it makes lie all below one. */
 export function registerProjectWorkspaceIpc(
   hostDoor: Door,
-  { home, workspaces }: Pick<AppFolders, "home" | "workspaces">,
+  { home, workspaces }: AppFolders,
+  mounted: MountedFolders,
 ): () => void {
   const door = assetDoor(hostDoor);
+  const note = (folders: string[]) => mounted.note(folders).catch((error) => console.error("[project-assets]", error));
   const removers = [
     door.handle(
       WORKSPACE.ensureProjectWorkspace,
@@ -161,12 +141,19 @@ export function registerProjectWorkspaceIpc(
     door.handle(
       WORKSPACE.relocateWorkspace,
       ([input]) => [parseRelocationInput(input)],
-      async ([input]) => ({ ok: true, ...(await relocateProjectWorkspace(input)) }),
+      async ([input]) => {
+        const { path } = await relocateProjectWorkspace(input);
+        await note([path]);
+        return { ok: true, path };
+      },
     ),
     door.handle(
       WORKSPACE.findMovedWorkspaces,
       ([folders]) => [read.record(folders, read.looseText)],
-      ([folders]) => reply(findMoved(home, folders)),
+      async ([folders]) => {
+        await note(Object.values(folders));
+        return reply(findMoved(home, folders));
+      },
     ),
   ];
   return () => {

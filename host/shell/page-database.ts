@@ -1,5 +1,7 @@
+import { execFile } from "node:child_process";
 import { copyFile, link, mkdir, readdir, readFile, stat } from "node:fs/promises";
 import { dirname, join, relative } from "node:path";
+import { promisify } from "node:util";
 import { DATABASE_LOCKED } from "#lib/desktop/text-copies.ts";
 import { rename } from "../busy-files.ts";
 import { filesBelow } from "../files-below.ts";
@@ -28,7 +30,7 @@ export async function setDatabaseAside(profileDir: string, isOpen: boolean): Pro
 
 /** Values and tables are written once, and stay what they are under a second name: that takes neither time nor room. */
 async function keepFiles(place: string, folder: string): Promise<void> {
-  for (const path of await filesBelow(place)) {
+  for await (const path of filesBelow(place)) {
     const kept = join(folder, relative(place, path));
     await mkdir(dirname(kept), { recursive: true, mode: 0o700 });
     const isFinal = path.includes(".indexeddb.blob") || path.endsWith(".ldb");
@@ -37,15 +39,23 @@ async function keepFiles(place: string, folder: string): Promise<void> {
   }
 }
 
-/** The browser locks a file of each database as long as it has it open. Only Linux tells of that. */
+/** The browser locks a file of each database as long as it has it open. Windows moves nothing that is open. */
 async function isLocked(place: string): Promise<boolean> {
-  const locks = await readFile("/proc/locks", "utf8").catch(() => "");
   const databases = await readdir(place).catch(() => []);
-  const areLocked = databases.map((name) =>
-    stat(join(place, name, "LOCK")).then(
+  const files = databases.map((name) => join(place, name, "LOCK"));
+  if (process.platform === "darwin") return files.length > 0 && isOpenOnMac(files);
+  const locks = await readFile("/proc/locks", "utf8").catch(() => "");
+  const areLocked = files.map((file) =>
+    stat(file).then(
       ({ ino }) => locks.includes(`:${ino} `),
       () => false,
     ),
   );
   return (await Promise.all(areLocked)).includes(true);
+}
+
+/** `lsof` names the processes that have them open. It ends as a failure when one of the files is open to nobody. */
+async function isOpenOnMac(files: string[]): Promise<boolean> {
+  const { stdout } = await promisify(execFile)("lsof", ["-t", "--", ...files]).catch((failure) => failure);
+  return Boolean(stdout);
 }

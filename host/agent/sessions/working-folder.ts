@@ -25,6 +25,7 @@ export async function findWorkspace(
 ): Promise<string | undefined> {
   if (!isAbsolute(path)) return undefined;
   const found = await realFolder(await workspaceNow(home, projectId, path));
+  if (found && (await workspaceQueues.isAway(found))) return undefined;
   if (found || !mayMake) return found;
   await workspaceQueues.place(path).catch(() => {});
   return realFolder(path);

@@ -171,7 +171,7 @@ const outcomeOf = (work: Promise<void>): Promise<Outcome> =>
 /** Writes the files that differ, so that a start with nothing new writes nothing. */
 async function refresh(source: string, target: string): Promise<boolean> {
   let isChanged = false;
-  for (const path of await filesBelow(source)) {
+  for await (const path of filesBelow(source)) {
     const copy = join(target, relative(source, path));
     const [wanted, present] = await Promise.all([readFile(path), readFile(copy).catch(() => undefined)]);
     if (present?.equals(wanted)) continue;

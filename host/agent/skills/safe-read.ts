@@ -65,6 +65,7 @@ function mustBeSame(before: readonly Seen[], now: readonly Seen[]): void {
 export async function listSkillFiles(folder: string): Promise<string[]> {
   if ((await lstat(folder)).isSymbolicLink()) throw new Error(NO_LINKS);
   const root = await realpath(folder);
-  const files = await filesBelow(root);
-  return files.map((path) => relative(root, path).replaceAll(sep, "/")).sort();
+  const files: string[] = [];
+  for await (const path of filesBelow(root)) files.push(relative(root, path).replaceAll(sep, "/"));
+  return files.sort();
 }

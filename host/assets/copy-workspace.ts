@@ -1,0 +1,90 @@
+import { cp, lstat, mkdir, stat } from "node:fs/promises";
+import { dirname, join, relative, sep } from "node:path";
+import { filesBelow } from "../files-below.ts";
+import { findRecord, listedFiles, observeFile } from "./asset-folder.ts";
+import { digestFile, isTemporary, publish, stageCopy } from "./files.ts";
+import {
+  manifestPath,
+  manifestTarget,
+  type ProjectAssetManifest,
+  readManifestAt,
+  readProjectManifest,
+  writeManifest,
+} from "./manifest.ts";
+import { PROJECT_FILES } from "./project-store.ts";
+
+/** The disk is waited for with each file: one after the other, small ones take three times as long. */
+const AT_ONCE = 8;
+
+/**
+ * Copies a project's folder into an empty one, or into one that the project had before: what is newer there stays. Each
+ * file appears whole or not at all, so that a copy that was cut off goes on when it is repeated.
+ */
+export async function copyWorkspaceFiles(
+  source: string,
+  manifest: ProjectAssetManifest | undefined,
+  target: string,
+): Promise<void> {
+  const earlier = await readManifestAt(target);
+  // The list goes first and whole: by it a copy that was cut off is known again.
+  if (manifest && !earlier) await publish(await stageCopy(await manifestTarget(target), manifestPath(source)));
+  // Folders and links.
+  const filter = (path: string) => lstat(path).then((found) => !found.isFile());
+  await cp(source, target, { recursive: true, force: true, verbatimSymlinks: true, filter });
+
+  const stayed = new Set<string>();
+  const copyOne = async (path: string) => {
+    // What is still arriving may be gone before it is copied; when it is whole, it goes to the new folder by itself.
+    if (path === manifestPath(source) || isTemporary(path)) return;
+    const place = relative(source, path);
+    const relativePath = place.split(sep).join("/");
+    const copy = join(target, place);
+    const listed = earlier && findRecord(earlier, (record) => record.relativePath === relativePath);
+    if (await isNewer(copy, path, listed?.bytes)) {
+      stayed.add(relativePath);
+      return;
+    }
+    await mkdir(dirname(copy), { recursive: true });
+    await publish(await stageCopy(copy, path));
+  };
+  const files = filesBelow(source);
+  const copyNext = async () => {
+    for await (const path of files) await copyOne(path);
+  };
+  // Nothing is written any more once this has failed.
+  const ends = await Promise.allSettled(Array.from({ length: AT_ONCE }, copyNext));
+  for (const end of ends) if (end.status === "rejected") throw end.reason;
+  if (manifest && earlier) await joinLists(target, manifest, earlier, stayed);
+}
+
+/** What older versions of the program left half when they were ended is newer by its time, and holds nothing of its own. */
+async function isNewer(copy: string, original: string, listedBytes?: number): Promise<boolean> {
+  const [there, from] = await Promise.all([stat(copy).catch(() => undefined), stat(original)]);
+  if (!there?.isFile() || there.mtimeMs <= from.mtimeMs) return false;
+  if (there.size >= from.size || there.size === listedBytes) return true;
+  const [half, whole] = [copy, original].map((path) => digestFile(path, there.size));
+  return (await half)?.sha256 !== (await whole)?.sha256;
+}
+
+/** Each entry describes the file that is there now. What only the target has stays listed. */
+async function joinLists(
+  target: string,
+  manifest: ProjectAssetManifest,
+  earlier: ProjectAssetManifest,
+  stayed: ReadonlySet<string>,
+): Promise<void> {
+  const known = new Set(listedFiles(manifest).flatMap(({ assetId, relativePath }) => [assetId, relativePath]));
+  const own = listedFiles(earlier).filter(
+    ({ assetId, relativePath }) => !known.has(assetId) && !known.has(relativePath),
+  );
+  const there = new Map(listedFiles(earlier).map((record) => [`${record.assetId} ${record.relativePath}`, record]));
+  const assets = manifest.assets.map((record) =>
+    stayed.has(record?.relativePath) ? (there.get(`${record.assetId} ${record.relativePath}`) ?? record) : record,
+  );
+  await writeManifest(target, { ...manifest, assets: [...assets, ...own] });
+  // It may have been edited while nobody watched.
+  for (const relativePath of stayed) {
+    const now = await readProjectManifest(target, manifest.projectId);
+    await observeFile(PROJECT_FILES, target, now, relativePath, new Set());
+  }
+}
