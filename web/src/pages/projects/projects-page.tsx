@@ -1,16 +1,15 @@
 import { FolderOpen, Plus } from "lucide-react";
 import { useState } from "react";
-import { Link, useNavigate } from "react-router";
+import { useNavigate } from "react-router";
 import { HOME_PROJECT_ID } from "../../project/store/project-records.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { Button } from "../../ui/controls/button.tsx";
-import { cn } from "../../ui/controls/cn.ts";
 import { EmptyState } from "../../ui/controls/empty-state.tsx";
-import { FOCUS_RING } from "../../ui/controls/focus.ts";
 import { InlineNotice } from "../../ui/controls/inline-notice.tsx";
 import { LoadingSpinner } from "../../ui/controls/loading-spinner.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { CreateProjectDialog } from "./create-project-dialog.tsx";
+import { LooseCanvases } from "./loose-canvases.tsx";
 import { PageHeader } from "./page-header.tsx";
 import { ProjectCard } from "./project-card.tsx";
 import { ProjectDeleteDialog } from "./project-delete-dialog.tsx";
@@ -30,8 +29,7 @@ export function ProjectsPage() {
   const { opening, carried } = useModeQuery();
   const [creating, setCreating] = useState(false);
   const shown = projects.filter(({ id }) => id !== HOME_PROJECT_ID);
-  // The sidebar has them too, but stays narrow in a small window.
-  const loose = projects.find(({ id }) => id === HOME_PROJECT_ID)?.canvases ?? [];
+  const home = projects.find(({ id }) => id === HOME_PROJECT_ID);
 
   if (opening) return <Waiting text={t("canvas.opening")} />;
 
@@ -51,7 +49,7 @@ export function ProjectsPage() {
       <PageHeader title={t("projects.title")} description={t("projects.subtitle")} actions={createButton} />
       {!hydrated && <Waiting text={t("canvas.loading")} />}
       {hydrationStatus === "error" && <InlineNotice kind="error">{t("composer.errors.notReady")}</InlineNotice>}
-      {hydrated && hydrationStatus !== "error" && shown.length === 0 && loose.length === 0 && (
+      {hydrated && hydrationStatus !== "error" && shown.length === 0 && !home?.canvases.length && (
         <EmptyState
           icon={FolderOpen}
           title={t("projects.emptyTitle")}
@@ -69,23 +67,7 @@ export function ProjectsPage() {
           ))}
         </ul>
       )}
-      {loose.length > 0 && (
-        <section className="flex flex-col gap-3">
-          <h2 className="text-muted-foreground text-sm">{t("sidebar.uncategorized")}</h2>
-          <ul className="grid grid-cols-1 gap-3 sm:grid-cols-2 xl:grid-cols-3">
-            {loose.map(({ id, title }) => (
-              <li key={id}>
-                <Link
-                  to={`/canvas/${HOME_PROJECT_ID}/${id}`}
-                  className={cn("block truncate rounded-xl border border-border bg-card px-4 py-3", FOCUS_RING)}
-                >
-                  {title}
-                </Link>
-              </li>
-            ))}
-          </ul>
-        </section>
-      )}
+      {home && home.canvases.length > 0 && <LooseCanvases canvases={home.canvases} query={carried} />}
       <CreateProjectDialog open={creating} onClose={() => setCreating(false)} onCreate={create} />
       <ProjectDeleteDialog />
     </div>

@@ -67,6 +67,23 @@ test("the latest project is never the hidden one; without any, one is made", asy
   expect(store().projects).toHaveLength(2);
 });
 
+test("canvases without a project are links, the newest first; only where there is neither, the page says so", async () => {
+  const { screen, router, address } = await open("/projects?mode=choose");
+  await expect.element(screen.getByText("No projects yet")).toBeVisible();
+  const made = [store().createHomeCanvas(), store().createHomeCanvas()];
+  const [older, newer] = made.map((one) => (one.ok ? one.canvasId : ""));
+  store().renameCanvas(HOME_PROJECT_ID, older ?? "", "Draft");
+  await expect.element(screen.getByText("No projects yet")).not.toBeInTheDocument();
+  const links = screen.getByRole("region", { name: "Uncategorized" }).getByRole("link");
+  await expect.poll(() => links.all().length).toBe(2);
+  await links.getByText("Draft").click();
+  expect(address()).toBe(`/canvas/${HOME_PROJECT_ID}/${older}?mode=choose`);
+  await router.navigate("/projects");
+  store().renameCanvas(HOME_PROJECT_ID, newer ?? "", "Poster");
+  await expect.element(links.first()).toHaveTextContent("Poster");
+  await expect.element(screen.getByRole("link", { name: "canvases" })).not.toBeInTheDocument();
+});
+
 test("a project is created with its name and look, and its canvas opens", async () => {
   const { screen, address } = await open("/projects");
   await screen.getByRole("button", { name: "New project" }).first().click();
