@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -22,6 +23,11 @@ test("one instance for each folder: the others hand their arguments over", async
   expect([first.taken, second.taken]).toEqual([true, false]);
   const received = new Promise((resolve) => first.onSecondInstance(resolve));
   expect(await received).toEqual(["a link", "中文"]);
+  // Where a connection has no half end, the other side waits for its answer with an open one.
+  const waiting = connect(join(folder, "instance.sock"));
+  waiting.write("[]\n");
+  expect(String(await once(waiting, "data"))).toBe("ok");
+  waiting.destroy();
 
   first.release();
   const third = await takeInstanceLock(folder, []);

@@ -78,7 +78,7 @@ async function occupy(address: string, receive: (text: string) => boolean): Prom
     socket.on("error", () => {});
     socket.on("data", (part) => {
       text += part;
-      // Pipes of Windows have no half end: a line is whole when its break is there.
+      // Whole by its break, for the other side may not end yet.
       if (!text.endsWith("\n")) return;
       const line = text.slice(0, -1);
       if (line === mark) isOurs = true;
@@ -118,7 +118,9 @@ async function send(address: string, text: string): Promise<boolean> {
   let answer = "";
   try {
     await once(socket, "connect");
-    socket.write(`${text}\n`);
+    // Pipes of Windows know no half end: after it, no answer would arrive. Elsewhere an older program waits for it.
+    if (process.platform === "win32") socket.write(`${text}\n`);
+    else socket.end(`${text}\n`);
     socket.setEncoding("utf8").on("data", (part) => {
       answer += part;
     });
