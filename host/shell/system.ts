@@ -33,8 +33,9 @@ export async function openExternal(address: string): Promise<void> {
 /** What the desktop entry format wants quoted or doubled. */
 const ODD = /[\s"'`\\$%*?~#&|;<>()]/;
 
-/** Makes the system start the program for links of a scheme. macOS and Windows learn it from the installed package. */
+/** Makes the system start the program for links of a scheme. macOS learns it from an installed package alone. */
 export async function registerScheme(scheme: string, command: string[], home: string): Promise<void> {
+  if (process.platform === "win32") return registerOnWindows(scheme, command);
   if (process.platform !== "linux") return;
   const folder = process.env.XDG_DATA_HOME || join(home, ".local", "share");
   const entry = join(folder, "applications", "lumavane.desktop");
@@ -65,6 +66,19 @@ MimeType=x-scheme-handler/${scheme};
     rmSync(entry, { force: true });
     throw error;
   }
+}
+
+/** For this user alone, which needs no administrator. */
+async function registerOnWindows(scheme: string, command: string[]): Promise<void> {
+  const reg = (...args: string[]) => promisify(execFile)("reg", args, { windowsHide: true });
+  const key = `HKCU\\Software\\Classes\\${scheme}`;
+  const opener = `${key}\\shell\\open\\command`;
+  const line = [...command, "%1"].map((part) => `"${part}"`).join(" ");
+  const { stdout = "" } = await reg("query", opener, "/ve").catch(() => ({ stdout: "" }));
+  if (stdout.includes(line)) return;
+  await reg("add", key, "/ve", "/d", "URL:lumavane", "/f");
+  await reg("add", key, "/v", "URL Protocol", "/d", "", "/f");
+  await reg("add", opener, "/ve", "/d", line, "/f");
 }
 
 const quoteForShell = (part: string) => `'${part.replaceAll("'", "'\\''")}'`;
