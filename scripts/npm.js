@@ -1,7 +1,7 @@
-import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { fileURLToPath } from "node:url";
 import { machineEnvironment } from "./node-version.js";
+import { spawnProgram } from "./spawn.js";
 
 // The lock file may lack native builds for this platform. They are added, but not to the file: it belongs to git.
 const INSTALL = ["install", "--no-save", "--include=dev", "--no-audit", "--no-fund", "--loglevel=error"];
@@ -16,16 +16,15 @@ const SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"];
  */
 export async function npmInstall(/** @type {boolean} */ hasFormer) {
   const isWindows = process.platform === "win32";
-  const npm = spawn("npm", [...INSTALL, "--fetch-retry-mintimeout=1000"], {
+  const npm = spawnProgram("npm", [...INSTALL, "--fetch-retry-mintimeout=1000"], {
     cwd: fileURLToPath(new URL("..", import.meta.url)),
     env: machineEnvironment(),
-    shell: isWindows,
     stdio: ["ignore", "inherit", "pipe"],
     // Out of reach of the terminal: a second Ctrl+C would keep it from putting anything back.
     detached: !isWindows,
   });
   let errors = "";
-  npm.stderr.setEncoding("utf8").on("data", (text) => {
+  npm.stderr?.setEncoding("utf8").on("data", (text) => {
     errors += text;
   });
 

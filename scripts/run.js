@@ -1,12 +1,12 @@
 // Runs a script of this folder, or a program of the packages: node scripts/run.js <command> [arguments]
 // The .js files here run before the packages are there: plain JavaScript that Node 18 can read.
-import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 import { ensureWindow } from "./machine.js";
 import { ensureNode, isNewNode, NEWER_NODE } from "./node-version.js";
 import { install, isInstalled, reachProgram } from "./packages.js";
+import { spawnProgram } from "./spawn.js";
 
 const [command = "", ...args] = process.argv.slice(2);
 
@@ -26,7 +26,7 @@ if (!isNewNode) await goOnIn(NEWER_NODE, [fileURLToPath(script), command, ...arg
 await import(script.href);
 
 async function goOnIn(/** @type {string} */ program, /** @type {string[]} */ args) {
-  const child = spawn(program, args, { stdio: "inherit", shell: process.platform === "win32" });
+  const child = spawnProgram(program, args, { stdio: "inherit" });
   // It decides when it ends. Ctrl+C and a closing terminal reach both.
   for (const signal of ["SIGINT", "SIGHUP"]) process.on(signal, () => {});
   process.on("SIGTERM", () => child.kill());
