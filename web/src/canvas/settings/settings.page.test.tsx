@@ -6,9 +6,10 @@ import { useAiConfigStore, useLocalAiConfig } from "../../generation/config/ai-c
 import { normalizeChannel } from "../../generation/config/channels.ts";
 import { DEFAULT_AI_CONFIG } from "../../generation/config/defaults.ts";
 import { createCanvasNode } from "../../project/model/node-factory.ts";
+import { registerNodeTypes, unregisterNodeTypes, writesBackToSelf } from "../../project/model/node-registry.ts";
 import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
-import { resolveNodeSettingsConfig } from "../node-settings/node-config.ts";
+import { ownPictureSize, resolveNodeSettingsConfig } from "../node-settings/node-config.ts";
 import { createBoard } from "../open/board.ts";
 import { CanvasContext } from "../open/canvas-context.ts";
 import { openCanvas } from "../open/open-canvas.ts";
@@ -50,7 +51,8 @@ function Pill({ node, mode }: { node: CanvasNode; mode: GenerationMode }) {
     setMetadata(node.metadata);
   };
   const config = resolveNodeSettingsConfig(user, { ...node, metadata }, mode);
-  return <SettingsPill mode={mode} metadata={metadata} config={config} placement="topLeft" onChange={change} />;
+  const own = { isSingle: writesBackToSelf(node.type), ownSize: ownPictureSize(config, node.type) };
+  return <SettingsPill {...{ mode, metadata, config, ...own }} placement="topLeft" onChange={change} />;
 }
 
 async function show(mode: GenerationMode, ...own: NodeMetadata[]) {
@@ -97,6 +99,21 @@ test("a new default holds at once where a node has no value of its own", async (
   await expect.poll(() => page.getByRole("button", { name: "High · 1:1 · 3 images" }).elements()).toHaveLength(2);
   await expect.element(page.getByRole("button", { name: "Low · 1:1 · 3 images" })).toBeVisible();
   await expect.element(page.getByRole("button", { name: "Set as default" })).toBeDisabled();
+});
+
+test("the size that a type has of its own is its default, and no default for other pictures", async () => {
+  const useBuiltinPanel = { mode: "image", writeBackToSelf: true, pictureSize: { width: 2048, height: 1024 } } as const;
+  registerNodeTypes([{ type: "globe", title: "", defaultSize: { width: 1, height: 1 }, useBuiltinPanel }], "test");
+  const node = createCanvasNode("globe", { x: 0, y: 0 }, { size: "1:1", quality: "high" });
+  await render(<Pill node={node} mode="image" />);
+  await press("High · 1:1 · 1 image");
+  await expect.element(page.getByText("Default: Auto · 2048x1024 · 1 image")).toBeVisible();
+  await press("Set as default");
+  await expect.element(page.getByText("Default: High · 2048x1024 · 1 image")).toBeVisible();
+  expect(useAiConfigStore.getState().config).toMatchObject({ quality: "high", size: DEFAULT_AI_CONFIG.size });
+  await press("Reset parameters");
+  await expect.element(page.getByRole("button", { name: "High · 2048x1024 · 1 image" })).toBeVisible();
+  unregisterNodeTypes("test");
 });
 
 test("typed numbers stay within what the services take", async () => {
