@@ -1,4 +1,4 @@
-import { mkdir, open, writeFile } from "node:fs/promises";
+import { mkdir, open, readFile, stat, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { SessionFiles } from "./session-files.ts";
@@ -115,4 +115,44 @@ test("the list follows the files, however they change", async () => {
   expect((await files.list()).sessions).toMatchObject([{ title: "A film", scope: CANVAS }]);
   await writeFile(file, JSON.stringify(entry("x", null, name("Renamed"))), { flag: "a" });
   expect((await files.list()).sessions).toMatchObject([{ title: "Renamed" }]);
+});
+
+test("a conversation is read once for all starts, until its file or what is kept of it changes", async () => {
+  const folder = await temporaryHome();
+  const kept = join(folder, "summaries.json");
+  const titles = async () => (await new SessionFiles(folder, 20).list()).sessions.map(({ title }) => title).sort();
+  const isKept = (text: string) => vi.waitFor(async () => expect(await readFile(kept, "utf8")).toContain(text), 5000);
+  /** Another text of the same length, which nobody notices who doesn't read the file. */
+  async function rename(file: string, from: string, to: string): Promise<void> {
+    const { atime, mtime } = await stat(file);
+    await writeFile(file, (await readFile(file, "utf8")).replace(from, to));
+    await utimes(file, atime, mtime);
+  }
+  const files = new SessionFiles(folder, 20);
+  const [a, b] = [
+    await files.create({ scope: CANVAS, title: "One" }),
+    await files.create({ scope: CANVAS, title: "Two" }),
+  ];
+  // Times of whole seconds come back as they were.
+  for (const { file } of [a, b]) await utimes(file, 1e9, 1e9);
+  expect(await titles()).toEqual(["One", "Two"]);
+  await isKept('"changed":1000000000000,"sessionId"');
+  await rename(a.file, "One", "Six");
+  expect(await titles(), "kept").toEqual(["One", "Two"]);
+  await utimes(a.file, 2e9, 2e9);
+  expect(await titles(), "changed").toEqual(["Six", "Two"]);
+  await isKept('"Six"');
+
+  await writeFile(kept, (await readFile(kept, "utf8")).slice(0, -9));
+  await rename(b.file, "Two", "Ten");
+  expect(await titles(), "damaged").toEqual(["Six", "Ten"]);
+  await isKept('"Ten"');
+  expect((await stat(kept)).mode & 0o777).toBe(0o600);
+
+  const newer = JSON.stringify({ version: 2, summaries: "in another way" });
+  await writeFile(kept, newer);
+  await rename(b.file, "Ten", "Two");
+  expect(await titles(), "of a newer version").toEqual(["Six", "Two"]);
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  expect(await readFile(kept, "utf8")).toBe(newer);
 });

@@ -1,13 +1,14 @@
 import { randomUUID } from "node:crypto";
-import { createReadStream } from "node:fs";
+import { createReadStream, type Stats } from "node:fs";
 import { mkdir, open, readdir, stat } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { fieldsOf, isFilledText, isText } from "#lib/agent/plain.ts";
 import { UNNAMED_SESSION } from "#lib/agent/session.ts";
 import type { AgentSessionScope, AgentSessionSummary } from "#lib/desktop/agent.ts";
 import { rm } from "../../busy-files.ts";
 import { messageOf } from "../../channels.ts";
 import { type SessionHeader, SessionLines, type StoredEntry } from "./entry-rules.ts";
+import { type Summary, SummaryFile } from "./summary-file.ts";
 
 export const unknownSession = (sessionId: string) => new Error(`Agent 会话不存在：${sessionId}`);
 
@@ -44,9 +45,12 @@ interface Reading {
 export class SessionFiles {
   readonly folder: string;
   #readings = new Map<string, Reading>();
+  #summaries: SummaryFile;
+  #loading: Promise<void> | undefined;
 
-  constructor(folder: string) {
+  constructor(folder: string, restMs?: number) {
     this.folder = folder;
+    this.#summaries = new SummaryFile(folder, restMs);
   }
 
   async create({ scope, title, sessionId = randomUUID(), workspacePath, history }: NewSession): Promise<StoredSession> {
@@ -80,10 +84,15 @@ export class SessionFiles {
     const sessions: StoredSession[] = [];
     const unreadable: UnreadableFile[] = [];
     const files = (await this.#names()).map((name) => join(this.folder, name));
+    this.#loading ??= this.#load();
+    await this.#loading;
     for (const file of this.#readings.keys()) if (!files.includes(file)) this.#readings.delete(file);
-    for (const file of files) {
+    // At the same time for all: one after another, hundreds take longer than they need.
+    const before = async (file: string) => this.#readBefore(file, await stat(file))?.session;
+    const known = await Promise.all(files.map((file) => before(file).catch(() => undefined)));
+    for (const [index, file] of files.entries()) {
       try {
-        sessions.push(await this.#summaryOf(file));
+        sessions.push(known[index] ?? (await this.#summaryOf(file)));
       } catch (failure) {
         unreadable.push({ file, error: messageOf(failure) });
       }
@@ -121,15 +130,43 @@ export class SessionFiles {
     }
   }
 
+  /** What earlier starts have read. */
+  async #load(): Promise<void> {
+    for (const [name, { size, changed, ...session }] of (await this.#summaries.read()) ?? []) {
+      const file = join(this.folder, name);
+      if (!this.#readings.has(file)) {
+        this.#readings.set(file, { size, changed, session: Promise.resolve(atRest({ ...session, file })) });
+      }
+    }
+  }
+
+  async #summariesNow(): Promise<Record<string, Summary>> {
+    const entries = [...this.#readings].map(async ([path, { size, changed, session }]) => {
+      const { file: _, status: _s, hasUnfinishedOperation: _h, ...summary } = await session;
+      return [basename(path), { size, changed, ...summary }] as const;
+    });
+    // One that can't be read is tried again at the next look.
+    const read = await Promise.allSettled(entries);
+    return Object.fromEntries(read.flatMap((one) => (one.status === "fulfilled" ? [one.value] : [])));
+  }
+
   /** Files only grow, so one of the same size and time is still the same. */
-  async #summaryOf(file: string): Promise<StoredSession> {
-    const { size, mtimeMs: changed } = await stat(file);
+  #readBefore(file: string, { size, mtimeMs }: Stats): Reading | undefined {
     const known = this.#readings.get(file);
-    if (known?.size === size && known.changed === changed) return known.session;
+    return known?.size === size && known.changed === mtimeMs ? known : undefined;
+  }
+
+  async #summaryOf(file: string): Promise<StoredSession> {
+    const found = await stat(file);
+    const known = this.#readBefore(file, found);
+    if (known) return known.session;
+    const { size, mtimeMs: changed } = found;
     const session = summarize(file);
     this.#readings.set(file, { size, changed, session });
     try {
-      return await session;
+      const summary = await session;
+      this.#summaries.keep(() => this.#summariesNow());
+      return summary;
     } catch (failure) {
       // What stood in its way may be gone at the next look, without a change of the file.
       this.#readings.delete(file);
@@ -154,6 +191,12 @@ function chained(entries: { type: string }[], timestamp: string): object[] {
   });
 }
 
+const atRest = (session: Omit<StoredSession, "status" | "hasUnfinishedOperation">): StoredSession => ({
+  ...session,
+  status: "idle",
+  hasUnfinishedOperation: false,
+});
+
 async function summarize(file: string): Promise<StoredSession> {
   let scope: AgentSessionScope = { projectId: "", canvasId: "" };
   let title: string = UNNAMED_SESSION;
@@ -172,17 +215,15 @@ async function summarize(file: string): Promise<StoredSession> {
   });
   const started = Date.parse(timestamp);
   const time = (value: unknown, otherwise: number) => (Number.isFinite(value) ? (value as number) : otherwise);
-  return {
+  return atRest({
     sessionId: id,
     title,
     scope,
     createdAt: time(times.createdAt, started),
     updatedAt: time(times.updatedAt, Math.max(started, latest)),
-    status: "idle",
-    hasUnfinishedOperation: false,
     file,
     ...(workspacePath ? { workspacePath } : {}),
-  };
+  });
 }
 
 async function readEntries(file: string, take: (entry: StoredEntry) => void): Promise<SessionHeader> {
