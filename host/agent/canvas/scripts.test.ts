@@ -183,7 +183,7 @@ test("one shot changes where it was told to, with the canvas's sounds", async ()
   expect(sent()).toEqual([]);
   const added = await call("canvas_script_add_shot", { nodeId: "s", description: "D".repeat(50), duration: -3 });
   expect(added).toBe(`已追加镜头（描述：${"D".repeat(40)}…）`);
-  expect(sent()[0]?.shot).toMatchObject({ duration: 0, origin: "generated", composed: false });
+  expect(sent()[0]?.shot).toMatchObject({ duration: 0, origin: "manual", composed: false });
 });
 
 test("compiled prompts are written where there are any, and the others are named", async () => {
