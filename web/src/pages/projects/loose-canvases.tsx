@@ -16,7 +16,7 @@ export function LooseCanvases({ canvases, query }: { canvases: readonly Canvas[]
       <h2 id={id} className="font-semibold text-[15px]">
         {t("sidebar.uncategorized")}
       </h2>
-      <ul className="grid grid-cols-1 gap-3 sm:grid-cols-2 xl:grid-cols-3">
+      <ul className="grid grid-cols-1 gap-x-5 gap-y-3 sm:grid-cols-2 xl:grid-cols-3">
         {canvases.toSorted(compareByUpdatedAt).map((canvas) => (
           <li key={canvas.id} className="min-w-0">
             <Link

@@ -54,7 +54,7 @@ export function ProjectCard({ project }: { project: Project }) {
         <span className="min-w-0 flex-1">
           <span className="block truncate font-medium text-[15px]">{project.title}</span>
           <span className="mt-0.5 flex gap-2 text-muted-foreground text-xs">
-            <span>{t("canvas.project.canvasCount", { count: project.canvases.length })}</span>
+            <span className="shrink-0">{t("canvas.project.canvasCount", { count: project.canvases.length })}</span>
             <span aria-hidden>·</span>
             <span className="truncate">
               {t("canvas.project.updated", { date: formatSyncTime(project.updatedAt, language) })}
