@@ -200,7 +200,10 @@ test("an order that its service never took may be given again and deleted, and w
   show({ ...taken, hasNoResult: true });
   const retry = expect.stringContaining("「重试」");
   expect(await apply(run, removal)).toEqual([retry, retry]);
+  // Whoever answers without an id, or not himself, may be at work on it.
   show(film("failed"));
+  expect(await apply(run, removal)).toEqual([retry, retry]);
+  show({ ...film("failed"), wasNeverTaken: true });
   expect(await apply(run)).toEqual(["模型尚未配置，未开始生成；请让用户先在设置中完成配置"]);
   expect(await apply(removal)).toEqual(["applied"]);
 });

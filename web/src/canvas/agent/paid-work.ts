@@ -55,7 +55,9 @@ export async function makeWay(
 export function frameRefusal({ canvasId }: CanvasHost, nodeId: string): string | undefined {
   const task = latestTaskOf(canvasId, nodeId);
   if (task?.status === "submission_unknown") return `节点 ${nodeId} ${UNKNOWN}`;
-  return task?.status === "timed_out" ? `节点 ${nodeId} ${lost(task)}` : undefined;
+  // One that its service has failed may be drawn better. Whether one without an id was drawn, nobody knows.
+  const isOpen = task?.status === "timed_out" || (task && isLost(task) && !task.remoteTaskId);
+  return isOpen ? `节点 ${nodeId} ${lost(task)}` : undefined;
 }
 
 /** Why these nodes can't be deleted: with one of them the way to its result would be gone. */

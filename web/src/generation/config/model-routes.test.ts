@@ -60,5 +60,6 @@ test("a custom provider is recognised by its address", () => {
 test("a name that speaks of speech is no writer's, unless the table knows better", () => {
   const makes = (names: string[]) => names.map((name) => inferModelCapability(name, { provider: "custom" }));
   expect(makes(["tts-1", "XTTS-v2", "vendor/fish-speech-1.5"])).toEqual(["audio", "audio", "audio"]);
-  expect(makes(["gpt-4o-mini-tts", "sora-2", "llama", "whisper-1"])).toEqual(["audio", "video", "text", "text"]);
+  expect(makes(["gpt-4o-mini-tts", "sora-2", "whisper-1"])).toEqual(["audio", "video", "text"]);
+  expect(makes(["speechless-llama2-13b", "ttsimple"])).toEqual(["text", "text"]);
 });

@@ -233,3 +233,26 @@ test("a picture whose address nobody here may read stays there, and one that is 
   vi.spyOn(window, "fetch").mockResolvedValueOnce(new Response("", { status: 410 }));
   await expect(storeGeneratedImage(`${url}/media/none.png`)).rejects.toThrow("Failed to read image");
 });
+
+test("a picture whose network is away is waited for, until it comes or the user stops it", async () => {
+  const address = `${standInUser("").url}/media/picture.png`;
+  const { fetch } = window;
+  let isAway = true;
+  const ask = vi
+    .spyOn(window, "fetch")
+    .mockImplementation((...input) => (isAway ? Promise.reject(new TypeError("Failed to fetch")) : fetch(...input)));
+  // A picture that can't be reached can't be shown either.
+  const show = vi.spyOn(HTMLImageElement.prototype, "src", "set").mockImplementation(function (this: HTMLImageElement) {
+    this.dispatchEvent(new Event("error"));
+  });
+  const stop = new AbortController();
+  const stopped = storeGeneratedImage(address, undefined, stop.signal);
+  const picture = storeGeneratedImage(address);
+  await vi.waitFor(() => expect(show).toHaveBeenCalledTimes(4), { timeout: 5_000 });
+  stop.abort();
+  await expect(stopped).rejects.toThrow("aborted");
+  isAway = false;
+  show.mockRestore();
+  expect(await picture).toMatchObject({ mimeType: "image/png", storageKey: expect.stringMatching(/^image:/) });
+  ask.mockRestore();
+});

@@ -15,6 +15,7 @@ import {
   downloadFresh,
   downloadResult,
   isLasting,
+  soundFileName,
   tellOfLink,
   waitToAskAgain,
 } from "../shared/media-answer.ts";
@@ -148,7 +149,7 @@ export function storeGeneratedAudio(audio: Blob, format = "mp3", target?: Canvas
   const sound = typedAs("audio", audio, audioMimeType(format));
   return store(
     target,
-    (place) => storeCanvasMedia(sound, { ...place, name: `asset-${Date.now()}.${format || "mp3"}` }),
+    (place) => storeCanvasMedia(sound, { ...place, name: soundFileName(sound, format) }),
     () => uploadMedia(sound, "audio"),
   );
 }

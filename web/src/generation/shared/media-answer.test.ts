@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { resolveAudioBlob } from "./media-answer.ts";
+import { resolveAudioBlob, soundFileName } from "./media-answer.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
@@ -32,4 +32,14 @@ test("a paid result is asked for again while it is missing, its service busy or 
   expect(await fetchSound([status(410)])).toEqual(["Failed to download remote audio (410)", 1]);
   expect(await fetchSound([lost, lost], true)).toEqual([5, 3]);
   expect(await fetchSound([lost])).toEqual(["Failed to fetch", 1]);
+  const signIn = () => new Response("<p>Sign in</p>", { headers: { "content-type": "text/html" } });
+  expect(await fetchSound([signIn, signIn])).toEqual([5, 3]);
+});
+
+test("a sound's file has the ending that makes it one when it is dropped somewhere", () => {
+  const endingOf = (type: string, format: string) => soundFileName(new Blob([], { type }), format).split(".")[1];
+  expect(endingOf("audio/mpeg", "mp3")).toBe("mp3");
+  // Raw samples were asked for, and came into a file that can be played.
+  expect(endingOf("audio/wav", "pcm")).toBe("wav");
+  expect(endingOf("audio/opus", "opus")).toBe("opus");
 });

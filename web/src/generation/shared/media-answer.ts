@@ -1,3 +1,5 @@
+import { extForMimeType } from "../../lib/assets/names.ts";
+import { randomId } from "../../lib/ids.ts";
 import { DownloadStatusError, downloadRemoteMedia, IMAGE_TIMEOUT } from "../../project/media/remote-download.ts";
 import { notify } from "../../ui/controls/notify.tsx";
 import { translate } from "../../ui/i18n/runtime.ts";
@@ -72,6 +74,10 @@ export async function downloadResult(address: string, stop?: AbortSignal): Promi
 /** What is shown from where its service keeps it may be gone tomorrow. */
 export const tellOfLink = (): void =>
   notify("warning", translate("canvas.generation.linked"), { key: "result-linked", duration: 15 });
+
+/** What a sound's file is called. Named after its type alone, an MP3 would be a film to every system: ".mpeg". */
+export const soundFileName = ({ type }: Blob, format: string): string =>
+  `asset-${randomId(8)}.${extForMimeType(type, format)}`;
 
 /** The answer of a speech service as sound, typed by the format that was asked for when it names no better one. */
 export async function readAudioAnswer(blob: Blob, format: string): Promise<Blob> {

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createCanvasRecord, createProjectRecord } from "../../project/store/project-records.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import type { RemoteQueryResult } from "../adapters/contract.ts";
+import { NOT_ORDERED } from "../shared/errors.ts";
 import { useAiSourceStore } from "../sources/ai-source-store.ts";
 import { retryNodeTask, stopNodeTasks } from "./controls.ts";
 import { findNodeRemoteTask } from "./node-task.ts";
@@ -222,6 +223,24 @@ test("an order that may have arrived stays open while it can't be repeated, and 
   await retryNodeTask(page, node(), "canvas");
   await world.clock.pass(SECOND);
   expect(page.records.getState().tasks.map(({ remoteTaskId }) => remoteTaskId)).toEqual(["first"]);
+});
+
+test("only a refusal, or what failed before it was sent, says that an order was never taken", async () => {
+  const { page, node, start } = await follow();
+  const adapter = page.desk.services.getAdapter("fal.video");
+  if (adapter?.execution !== "remote_task") throw new Error("missing adapter");
+  const submit = vi.spyOn(adapter, "submit");
+  const outcome = async (failure: object) => {
+    submit.mockRejectedValueOnce(Object.assign(new Error("failed"), failure));
+    await start();
+    return page.desk.find(findNodeRemoteTask(node())?.id ?? "");
+  };
+  for (const failure of [{ status: 400 }, { status: 429 }, { code: NOT_ORDERED }, { code: "signed_out" }]) {
+    expect(await outcome(failure), JSON.stringify(failure)).toMatchObject({ status: "failed", wasNeverTaken: true });
+  }
+  for (const failure of [{}, { status: 408 }, { status: 502 }]) {
+    expect(await outcome(failure), JSON.stringify(failure)).toMatchObject({ status: "failed", wasNeverTaken: false });
+  }
 });
 
 test("a node that waits for nothing, and can't be told so now, is told later", async () => {

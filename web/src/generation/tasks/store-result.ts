@@ -11,7 +11,7 @@ import { translate } from "../../ui/i18n/runtime.ts";
 import type { GenerationResult } from "../adapters/contract.ts";
 import { audioMimeType } from "../config/audio-options.ts";
 import { RequestError } from "../shared/errors.ts";
-import { assertNoJsonBody, downloadFresh, isLasting, tellOfLink } from "../shared/media-answer.ts";
+import { assertNoJsonBody, downloadFresh, isLasting, soundFileName, tellOfLink } from "../shared/media-answer.ts";
 import { holdsKey } from "../shared/sent-keys.ts";
 import { isNetworkFailure, isRetryableStatus, TemporaryDeliveryError } from "./errors.ts";
 import type { StoreTaskResult, TaskOutput, TaskPlace } from "./services.ts";
@@ -135,7 +135,11 @@ async function storeInDatabase(
 }
 
 async function storeInProject(task: RemoteMediaTask, blob: Blob, place: TaskPlace): Promise<StoredMedia> {
-  const target: CanvasAssetTarget = { ...place, source: { type: "generated", ...task.scriptSource } };
+  const target: CanvasAssetTarget = {
+    ...place,
+    ...(task.capability === "audio" && { name: soundFileName(blob, task.outputFormat ?? "mp3") }),
+    source: { type: "generated", ...task.scriptSource },
+  };
   return (task.capability === "image" ? storeCanvasImage : storeCanvasMedia)(blob, target);
 }
 
