@@ -1,6 +1,6 @@
 import { type Board, type CanvasContent, contentOf, sameContent } from "./board.ts";
 import { type CanvasSteps, mapSteps, type NodesUpdate, settleDeletedIn, snapshotsOf } from "./left-steps.ts";
-import { rebaseContent } from "./rebase-content.ts";
+import { contentRebase, rebaseContent } from "./rebase-content.ts";
 import { undoneResults } from "./undone-results.ts";
 
 export const COMMIT_DELAY = 180;
@@ -47,7 +47,7 @@ const isUnchanged = (before: CanvasContent | undefined, after: CanvasContent): b
 
 /** The steps about the canvas as it is now. What has changed while it was closed is woven into each of them. */
 const rebaseSteps = (steps: CanvasSteps, now: CanvasContent): CanvasSteps =>
-  sameContent(steps.committed, now) ? steps : mapSteps(steps, (one) => rebaseContent(one, steps.committed, now));
+  sameContent(steps.committed, now) ? steps : mapSteps(steps, contentRebase(steps.committed, now));
 
 /** Steps back through what the user did. What happened by itself is woven into every step and never undone. */
 export function createCanvasHistory(board: Board, options: HistoryOptions = {}): CanvasHistory {
@@ -94,7 +94,7 @@ export function createCanvasHistory(board: Board, options: HistoryOptions = {}):
   const unlisten = board.onContent(({ before, after, origin, typedInto }) => {
     if (origin === "restore") return;
     if (origin === "system") {
-      const rebase = (snapshot: CanvasContent) => rebaseContent(snapshot, before, after);
+      const rebase = contentRebase(before, after);
       committed = sameContent(committed, before) ? after : rebase(committed);
       done = done.map(rebase);
       undone = undone.map(rebase);

@@ -100,20 +100,22 @@ function rebaseNode(own: CanvasNode, before: CanvasNode, after: CanvasNode): Can
   };
 }
 
-function rebaseNodes(own: readonly CanvasNode[], { added, removed, changed }: NodeChanges): readonly CanvasNode[] {
+function nodeRebase({ added, removed, changed }: NodeChanges) {
   const gone = new Map(removed.map((node) => [node.id, node]));
   const changes = new Map(changed.map((change) => [change.after.id, change]));
-  // What was removed by itself stays where someone has worked on it since.
-  const left = removed.length > 0 ? own.filter((node) => gone.get(node.id) !== node) : own;
-  const kept = left.map((node) => {
-    const change = changes.get(node.id);
-    return change ? rebaseNode(node, change.before, change.after) : node;
-  });
-  const known = new Set(added.length > 0 ? own.map((node) => node.id) : []);
-  const fresh = added.filter((node) => !known.has(node.id));
-  const same = fresh.length === 0 && kept.length === own.length && kept.every((node, i) => node === own[i]);
-  if (same) return own;
-  return fresh.length > 0 ? [...kept, ...fresh] : kept;
+  return (own: readonly CanvasNode[]): readonly CanvasNode[] => {
+    // What was removed by itself stays where someone has worked on it since.
+    const left = removed.length > 0 ? own.filter((node) => gone.get(node.id) !== node) : own;
+    const kept = left.map((node) => {
+      const change = changes.get(node.id);
+      return change ? rebaseNode(node, change.before, change.after) : node;
+    });
+    const known = new Set(added.length > 0 ? own.map((node) => node.id) : []);
+    const fresh = added.filter((node) => !known.has(node.id));
+    const same = fresh.length === 0 && kept.length === own.length && kept.every((node, i) => node === own[i]);
+    if (same) return own;
+    return fresh.length > 0 ? [...kept, ...fresh] : kept;
+  };
 }
 
 /** Only lines with both ends stay. */
@@ -133,19 +135,26 @@ function rebaseConnections(
   return fresh.length === 0 && kept.length === own.length ? own : [...kept, ...fresh];
 }
 
-/** Applies what changed from `before` to `after` to a third state of the same canvas. */
-export function rebaseContent(own: CanvasContent, before: CanvasContent, after: CanvasContent): CanvasContent {
+/**
+ * Applies what changed from `before` to `after` to other states of the same canvas. A text that streams changes one node
+ * of thousands, many times a second and in every step of undo.
+ */
+export function contentRebase(before: CanvasContent, after: CanvasContent): (own: CanvasContent) => CanvasContent {
   const changes = compareNodes(before.nodes, after.nodes);
-  const nodes = own.nodes === before.nodes ? after.nodes : rebaseNodes(own.nodes, changes);
-  // A text that streams changes one node of thousands, many times a second and in every step of undo.
+  const rebaseNodes = nodeRebase(changes);
   const areLinesSame = before.connections === after.connections && changes.removed.length === 0;
-  const isBefore = own.nodes === before.nodes && own.connections === before.connections;
-  const rebased = () => rebaseConnections(own.connections, before.connections, after.connections, nodes);
-  const connections = areLinesSame ? own.connections : isBefore ? after.connections : rebased();
-  const result: CanvasContent = { ...own, nodes, connections };
-  for (const field of CONTENT_FIELDS) {
-    if (field === "nodes" || field === "connections" || before[field] === after[field]) continue;
-    if (own[field] === before[field]) Object.assign(result, { [field]: after[field] });
-  }
-  return result;
+  return (own) => {
+    const nodes = own.nodes === before.nodes ? after.nodes : rebaseNodes(own.nodes);
+    const isBefore = own.nodes === before.nodes && own.connections === before.connections;
+    const rebased = () => rebaseConnections(own.connections, before.connections, after.connections, nodes);
+    const connections = areLinesSame ? own.connections : isBefore ? after.connections : rebased();
+    const result: CanvasContent = { ...own, nodes, connections };
+    for (const field of CONTENT_FIELDS) {
+      if (field === "nodes" || field === "connections" || before[field] === after[field]) continue;
+      if (own[field] === before[field]) Object.assign(result, { [field]: after[field] });
+    }
+    return result;
+  };
 }
+export const rebaseContent = (own: CanvasContent, before: CanvasContent, after: CanvasContent): CanvasContent =>
+  contentRebase(before, after)(own);
