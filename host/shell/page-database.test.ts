@@ -1,9 +1,10 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
+import { existsSync } from "node:fs";
 import { appendFile, chmod, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { setDatabaseAside } from "./page-database.ts";
 
 async function makeProfile() {
@@ -47,6 +48,12 @@ test("one that can't be opened is moved, but never from under a browser", async 
     const holder = spawn("flock", [files[0] ?? "", "sh", "-c", "echo locked; exec sleep 60"], { detached: true });
     await once(holder.stdout, "data");
     await expect(setDatabaseAside(profile, false)).rejects.toThrow("open");
+    // A Mac has no such list of locks.
+    if (existsSync("/usr/bin/lsof")) {
+      Object.defineProperty(process, "platform", { value: "darwin" });
+      onTestFinished(() => void Object.defineProperty(process, "platform", { value: "linux" }));
+      await expect(setDatabaseAside(profile, false)).rejects.toThrow("open");
+    }
     process.kill(-(holder.pid ?? 0));
   }
   // The lock goes with the last of its processes.
