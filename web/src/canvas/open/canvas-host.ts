@@ -58,13 +58,10 @@ function createHost(canvasId: string): CanvasHost {
     return found;
   };
   const projectId = () => stored()?.project.id ?? lastProjectId;
-  let last: { title: string; workspacePath?: string } | undefined;
   const project = () => {
     const id = projectId();
-    last = useProjectStore.getState().projects.find((one) => one.id === id) ?? last;
-    return last;
+    return useProjectStore.getState().projects.find((one) => one.id === id);
   };
-  useProjectStore.subscribe(() => void project());
   const lists = (): Lists | undefined => open()?.board.getState() ?? stored()?.canvas;
   const store = (patch: CanvasPatch) => {
     if (Object.keys(patch).length > 0) useProjectStore.getState().updateCanvas(projectId(), canvasId, patch);

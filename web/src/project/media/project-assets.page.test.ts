@@ -192,6 +192,11 @@ test("files of a deleted project can still be read, after a restart too: others 
   const restarted = "./project-files.ts?restarted";
   const { readProjectFile }: typeof import("./project-files.ts") = await import(/* @vite-ignore */ restarted);
   expect((await readProjectFile(assetRef as ProjectFileAssetRef))?.record).toMatchObject({ assetId: "a1" });
+
+  // What was still on its way lies with them.
+  await storeCanvasImage(PIXEL, { ...target, projectTitle: "" });
+  expect(host.writes.at(-1)?.workspacePath).toBe("/film");
+  expect(host.bridge.agent.ensureProjectWorkspace).toHaveBeenCalledOnce();
 });
 
 test("after the home folder was renamed, files are read and written below the new one, and no project counts as changed", async () => {

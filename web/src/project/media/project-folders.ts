@@ -2,9 +2,14 @@ import { settings } from "../../lib/storage/settings.ts";
 import type { Project } from "../../types/canvas.ts";
 import { useProjectStore } from "../store/project-store.ts";
 
-/** The project's folder as it is recorded now. A folder may move while a result is on its way. */
-export const recordedWorkspace = (projectId: string): string | undefined =>
-  useProjectStore.getState().projects.find((project) => project.id === projectId)?.workspacePath;
+/**
+ * The project's folder as it is recorded now: it may move while a result is on its way. A project that is deleted
+ * meanwhile leaves its folder, and what still comes belongs there.
+ */
+export function recordedWorkspace(projectId: string): string | undefined {
+  const project = useProjectStore.getState().projects.find(({ id }) => id === projectId);
+  return project ? project.workspacePath : leftFolder(projectId);
+}
 
 type Folders = Record<string, string>;
 const foldersOf = (projects: readonly Project[]): Folders =>
