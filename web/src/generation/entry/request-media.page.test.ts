@@ -230,8 +230,9 @@ test("a picture whose address nobody here may read stays there, and one that is 
     ...{ width: expect.any(Number), height: expect.any(Number) },
   });
   expect(await storeGeneratedImage(`${url}/media/picture.png`)).toMatchObject({ mimeType: "image/png" });
-  vi.spyOn(window, "fetch").mockResolvedValueOnce(new Response("", { status: 410 }));
+  const ask = vi.spyOn(window, "fetch").mockResolvedValueOnce(new Response("", { status: 410 }));
   await expect(storeGeneratedImage(`${url}/media/none.png`)).rejects.toThrow("Failed to read image");
+  ask.mockRestore();
 });
 
 test("a picture whose network is away is waited for, until it comes or the user stops it", async () => {
