@@ -1,0 +1,108 @@
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { randomId } from "../../lib/ids.ts";
+import { registerBuiltinNodeTypes } from "../../project/model/builtin-node-types.ts";
+import { createCanvasNode } from "../../project/model/node-factory.ts";
+import { useProjectStore } from "../../project/store/project-store.ts";
+import { connectionBetween } from "../generation/lineage.ts";
+import type { CanvasInteraction } from "../open/board.ts";
+import { canvasHost, type LentCanvas, lentCanvas } from "../open/canvas-host.ts";
+import { type CanvasSession, openSession } from "../open/canvas-session.ts";
+import { noteSelection } from "./own-selection.ts";
+import { showNewNodes } from "./show-made.ts";
+
+const FAR = 3000;
+let session: CanvasSession;
+let canvas: LentCanvas;
+let canvasId = "";
+const node = (id: string, x: number, y = 0) => ({
+  ...createCanvasNode("image", { x: 0, y: 0 }),
+  id,
+  position: { x, y },
+});
+
+beforeAll(registerBuiltinNodeTypes);
+beforeEach(async () => {
+  await vi.waitFor(() => expect(useProjectStore.getState().hydrationStatus).toBe("success"));
+  const { projectId, ...made } = useProjectStore.getState().createProject("p");
+  ({ canvasId } = made);
+  session = openSession(projectId, canvasId) as CanvasSession;
+  canvas = lentCanvas(canvasId) as LentCanvas;
+  canvas.board.settle({ nodes: [node("photo", 0), node("other", 400)] });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  session.close();
+  useProjectStore.setState({ projects: [] });
+});
+
+/** Has an agent make a picture of the photo, and others each of the one before; answers with where the view goes. */
+function make(meanwhile: () => void, ...places: [x: number, y?: number][]) {
+  const flights = vi.spyOn(canvas.camera, "flyTo").mockImplementation(() => {});
+  const show = showNewNodes(canvasHost(canvasId), performance.now());
+  const ids = places.map(() => randomId());
+  canvas.board.settle(({ nodes, connections }) => ({
+    nodes: [...nodes, ...places.map(([x, y], index) => node(ids[index] ?? "", x, y))],
+    connections: [...connections, ...ids.map((id, index) => connectionBetween(ids[index - 1] ?? "photo", id))],
+  }));
+  meanwhile();
+  show(["photo", ...ids]);
+  vi.advanceTimersByTime(600);
+  const [target] = flights.mock.lastCall ?? [];
+  flights.mockRestore();
+  return target;
+}
+
+test("a new node comes whole into view, of a long row the first one, and what is in view moves nothing", () => {
+  const { width } = canvas.camera.surface();
+  const idle = () => {};
+  expect(make(idle, [300, 300])).toBeUndefined();
+  const { x = 0 } = make(idle, [FAR]) ?? {};
+  expect([FAR + x > 0, FAR + 340 + x < width]).toEqual([true, true]);
+  const row = make(idle, [FAR], [FAR + 400], [FAR + 4000]);
+  expect(FAR + (row?.x ?? 0)).toBe(16);
+  // The others begin further left.
+  const back = make(idle, [FAR], [FAR - 4000]);
+  expect(FAR + 340 + (back?.x ?? 0)).toBeLessThan(width);
+});
+
+const look = (change: Partial<CanvasInteraction>) => () => canvas.board.set(change);
+const select = (...ids: string[]) => look({ selectedNodeIds: new Set(ids) });
+/** Something of the page, there for one case. */
+const withElement = (html: string) => () => {
+  const holder = document.body.appendChild(document.createElement("div"));
+  holder.id = "for-one-case";
+  holder.innerHTML = html;
+  holder.querySelector<HTMLElement>("input,[contenteditable]")?.focus();
+};
+
+test.each<[what: string, meanwhile: () => void, follows: boolean]>([
+  ["has selected what it was made of", select("photo"), true],
+  ["has selected something else", select("other"), false],
+  ["has selected something else too", select("photo", "other"), false],
+  [
+    "sees selected what the agent has selected",
+    () => {
+      noteSelection(canvasId, ["other"]);
+      select("other")();
+    },
+    true,
+  ],
+  ["has selected a line", look({ selectedConnectionId: "x" }), false],
+  ["drags", look({ draggingNode: true }), false],
+  ["draws a box", look({ boxSelection: { x: 0, y: 0, width: 1, height: 1 } }), false],
+  ["draws a line", look({ connecting: { nodeId: "photo", handleType: "source" } }), false],
+  ["chooses references", look({ referenceTargetId: "photo" }), false],
+  ["has an editor open", look({ editor: { kind: "mask", nodeId: "photo" } }), false],
+  ["has a menu open", withElement("<div role=menu></div>"), false],
+  ["writes", withElement("<input>"), false],
+  ["waits in the agent's locked text box", withElement('<div tabindex="-1" contenteditable="false"></div>'), true],
+  ["has moved the view", () => canvas.camera.set({ x: 1, y: 0, k: 1 }), false],
+  ["sees the view moved by the program", () => canvas.camera.flyTo({ x: 1, y: 0, k: 1 }, 0), true],
+])("who %s", (_, meanwhile, follows) => {
+  try {
+    expect(make(meanwhile, [FAR], [FAR + 400]) !== undefined).toBe(follows);
+  } finally {
+    document.querySelector("#for-one-case")?.remove();
+  }
+});
