@@ -62,7 +62,7 @@ export const addNode: OpHandler = (canvas, op, { opIndex, initial, modelDefaults
 
   const hasPoint = !isAbsent(op.position) || !isAbsent(op.x) || !isAbsent(op.y);
   const findSpot = () => {
-    // New nodes go beside what was selected before the list, whatever the list has selected since.
+    // Beside what it is made of, or else beside what was selected before the list, whatever that has selected since.
     const referenceNodeIds = textsIn(op.anchorNodeIds).filter((id) => canvas.nodes.some((node) => node.id === id));
     const selectedNodeIds = referenceNodeIds.length > 0 ? [] : initial.selectedNodeIds;
     const state = { ...canvas, selectedNodeIds, viewportSize: initial.viewportSize };

@@ -256,13 +256,16 @@ test("free spots: beside the anchor ring by ring, else the middle of the view", 
   expect(spot([wall], [])).toEqual({ x: 550, y: 310 });
 });
 
-test("several new nodes stand beside the selection that the list began with, each on its own spot", () => {
-  const state = canvas([node("a")], { selectedNodeIds: ["a"] });
+test("several new nodes stand beside what they are made of, or the selection that the list began with", () => {
+  const state = canvas([node("a"), node("far", "text", { x: 5000, y: 0 })], { selectedNodeIds: ["a"] });
   const add = { type: "add_node", width: 100, height: 100 };
-  const { next } = applyCanvasAgentOps(state, [add, add]);
-  expect(next.nodes.slice(1).map(({ position }) => position)).toEqual([
+  const ofFar = { ...add, anchorNodeIds: ["far", "gone"] };
+  const { next } = applyCanvasAgentOps(state, [add, { ...add, anchorNodeIds: ["gone"] }, ofFar, ofFar]);
+  expect(next.nodes.slice(2).map(({ position }) => position)).toEqual([
     { x: 148, y: 0 },
     { x: -148, y: 0 },
+    { x: 5148, y: 0 },
+    { x: 4852, y: 0 },
   ]);
   // On a crowded board they go as far as it takes to hide neither a node nor a title.
   const crowd = Array.from({ length: 400 }, (_, index) =>
