@@ -1,6 +1,7 @@
 import { mkdir, readFile } from "node:fs/promises";
 import { dirname } from "node:path";
 import { type AssetReadResult, type AssetStatResult, LARGE_FILE } from "#lib/assets/records.ts";
+import { composed } from "#lib/composed.ts";
 import { diskFile } from "./disk-file.ts";
 import {
   digestAtRest,
@@ -38,7 +39,7 @@ export class NoPlaceError extends Error {
 }
 
 /** Without what is no record, made by hand perhaps: it must not keep the others from being found. */
-export const listedFiles = <R extends ListedFile>(manifest: Manifest<R>): R[] =>
+export const listedFiles = <R extends ListedFile>(manifest: Pick<Manifest<R>, "assets">): R[] =>
   manifest.assets.filter((record) => typeof record === "object" && record !== null);
 
 export const findRecord = <R extends ListedFile>(manifest: Manifest<R>, test: (record: R) => boolean): R | undefined =>
@@ -132,9 +133,10 @@ export async function observeFile<R extends ListedFile>(
   relativePath: string,
   missing: Set<string>,
 ): Promise<Observation<R> | undefined> {
-  const known = findRecord(manifest, (record) => record.relativePath === relativePath);
+  // The system may tell the same name in parts.
+  const known = findRecord(manifest, (record) => composed(record.relativePath) === composed(relativePath));
   if (!known) return undefined;
-  const digest = await digestAtRest(await resolveAssetPath(rules, root, relativePath));
+  const digest = await digestAtRest(await resolveAssetPath(rules, root, known.relativePath));
   // The next notice looks again. Waiting here would hold up every other write to the folder.
   if (digest === "changing") return undefined;
   if (digest === "missing") {

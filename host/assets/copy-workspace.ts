@@ -1,7 +1,9 @@
 import { cp, lstat, mkdir, stat } from "node:fs/promises";
 import { dirname, join, relative, sep } from "node:path";
+import type { ProjectAssetRecord } from "#lib/assets/records.ts";
+import { composed } from "#lib/composed.ts";
 import { filesBelow } from "../files-below.ts";
-import { findRecord, listedFiles, observeFile } from "./asset-folder.ts";
+import { listedFiles, observeFile } from "./asset-folder.ts";
 import { digestFile, isTemporary, publish, stageCopy } from "./files.ts";
 import {
   manifestPath,
@@ -18,7 +20,7 @@ const AT_ONCE = 8;
 
 /**
  * Copies a project's folder into an empty one, or into one that the project had before: what is newer there stays. Each
- * file appears whole or not at all, so that a copy that was cut off goes on when it is repeated.
+ * file appears whole or not at all, so a copy that was cut off goes on when it is repeated.
  */
 export async function copyWorkspaceFiles(
   source: string,
@@ -32,16 +34,15 @@ export async function copyWorkspaceFiles(
   const filter = (path: string) => lstat(path).then((found) => !found.isFile());
   await cp(source, target, { recursive: true, force: true, verbatimSymlinks: true, filter });
 
+  const listed = new Map(listedFiles(earlier ?? { assets: [] }).map((record) => [placeOf(record), record]));
   const stayed = new Set<string>();
   const copyOne = async (path: string) => {
     // What is still arriving may be gone before it is copied; when it is whole, it goes to the new folder by itself.
     if (path === manifestPath(source) || isTemporary(path)) return;
-    const place = relative(source, path);
-    const relativePath = place.split(sep).join("/");
-    const copy = join(target, place);
-    const listed = earlier && findRecord(earlier, (record) => record.relativePath === relativePath);
-    if (await isNewer(copy, path, listed?.bytes)) {
-      stayed.add(relativePath);
+    const relativePath = relative(source, path).split(sep).join("/");
+    const copy = join(target, relativePath);
+    if (await isNewer(copy, path, listed.get(composed(relativePath)))) {
+      stayed.add(composed(relativePath));
       return;
     }
     await mkdir(dirname(copy), { recursive: true });
@@ -54,33 +55,34 @@ export async function copyWorkspaceFiles(
   // Nothing is written any more once this has failed.
   const ends = await Promise.allSettled(Array.from({ length: AT_ONCE }, copyNext));
   for (const end of ends) if (end.status === "rejected") throw end.reason;
-  if (manifest && earlier) await joinLists(target, manifest, earlier, stayed);
+  if (manifest && earlier) await joinLists(target, manifest, listed, stayed);
 }
 
+const placeOf = ({ relativePath }: ProjectAssetRecord): string => composed(relativePath);
+
 /** What older versions of the program left half when they were ended is newer by its time, and holds nothing of its own. */
-async function isNewer(copy: string, original: string, listedBytes?: number): Promise<boolean> {
+async function isNewer(copy: string, original: string, listed: ProjectAssetRecord | undefined): Promise<boolean> {
   const [there, from] = await Promise.all([stat(copy).catch(() => undefined), stat(original)]);
   if (!there?.isFile() || there.mtimeMs <= from.mtimeMs) return false;
-  if (there.size >= from.size || there.size === listedBytes) return true;
-  const [half, whole] = [copy, original].map((path) => digestFile(path, there.size));
-  return (await half)?.sha256 !== (await whole)?.sha256;
+  if (there.size >= from.size || there.size === listed?.bytes) return true;
+  const [half, whole] = await Promise.all([copy, original].map((path) => digestFile(path, there.size)));
+  return half?.sha256 !== whole?.sha256;
 }
 
 /** Each entry describes the file that is there now. What only the target has stays listed. */
 async function joinLists(
   target: string,
   manifest: ProjectAssetManifest,
-  earlier: ProjectAssetManifest,
+  listed: ReadonlyMap<string, ProjectAssetRecord>,
   stayed: ReadonlySet<string>,
 ): Promise<void> {
-  const known = new Set(listedFiles(manifest).flatMap(({ assetId, relativePath }) => [assetId, relativePath]));
-  const own = listedFiles(earlier).filter(
-    ({ assetId, relativePath }) => !known.has(assetId) && !known.has(relativePath),
-  );
-  const there = new Map(listedFiles(earlier).map((record) => [`${record.assetId} ${record.relativePath}`, record]));
-  const assets = manifest.assets.map((record) =>
-    stayed.has(record?.relativePath) ? (there.get(`${record.assetId} ${record.relativePath}`) ?? record) : record,
-  );
+  const assets = manifest.assets.map((record) => {
+    if (!record || !stayed.has(placeOf(record))) return record;
+    const there = listed.get(placeOf(record));
+    return there?.assetId === record.assetId ? there : record;
+  });
+  const known = new Set(listedFiles(manifest).flatMap((record) => [record.assetId, placeOf(record)]));
+  const own = [...listed.values()].filter((record) => !known.has(record.assetId) && !known.has(placeOf(record)));
   await writeManifest(target, { ...manifest, assets: [...assets, ...own] });
   // It may have been edited while nobody watched.
   for (const relativePath of stayed) {

@@ -18,6 +18,7 @@ import type {
   LibraryAssetRecord,
   LibraryAssetWriteInput,
 } from "#lib/assets/records.ts";
+import { composed } from "#lib/composed.ts";
 import { SerialQueues } from "#lib/serial-queues.ts";
 import type { LibraryFileAssetRef } from "../../web/src/types/media.ts";
 import { rm } from "../busy-files.ts";
@@ -106,7 +107,7 @@ export function createLibraryAssetStore({ root }: { root: string }) {
       assetId,
       relativePath,
       revision: 1,
-      originalName: name,
+      originalName: composed(name),
       kind,
       mimeType: mimeType || "application/octet-stream",
       ...digest,

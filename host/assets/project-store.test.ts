@@ -74,6 +74,24 @@ test("files written together are all listed, each with its place, size and hash"
   expect(await store.stat({ workspacePath, ref: first.ref })).toEqual({ status: "missing" });
 });
 
+test("names that come in parts, as macOS tells them, are put together, and files that have such names are found", async () => {
+  const workspacePath = await temporaryFolder();
+  const { record } = await write(workspacePath, "Grüße ガ.png".normalize("NFD"));
+  expect(record).toMatchObject({ originalName: "Grüße ガ.png", relativePath: expect.stringContaining("/Grüße-ガ--") });
+
+  const relativePath = "assets/imported/한글--1.png".normalize("NFD");
+  const stored = { projectId: "p", workspacePath, assetId: "1", relativePath, revision: 1, originalName: "" };
+  const file = { kind: "image", mimeType: "image/png", bytes: text("old"), source: generated } as const;
+  const { ref } = await store.restore({ ...stored, ...file });
+  const heard = vi.fn();
+  await store.watch("p", workspacePath, heard);
+  await writeFile(join(workspacePath, relativePath), "new");
+  await vi.waitFor(() => expect(heard).toHaveBeenCalled());
+  const asTold = { ...ref, relativePath: relativePath.normalize() };
+  expect(await store.refresh({ workspacePath, ref: asTold })).toBeUndefined();
+  expect((await store.read({ workspacePath, ref })).record).toMatchObject({ revision: 2, relativePath });
+});
+
 test.each([
   ["{", "资产索引损坏，拒绝覆盖："],
   ['{"app":"lumavane","version":2,"projectId":"p","assets":[]}', "资产索引版本不受支持，拒绝覆盖："],

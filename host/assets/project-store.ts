@@ -13,6 +13,7 @@ import type {
   ProjectAssetRestoreInput,
   ProjectAssetWriteInput,
 } from "#lib/assets/records.ts";
+import { composed } from "#lib/composed.ts";
 import { SerialQueues } from "#lib/serial-queues.ts";
 import type { ProjectFileAssetRef } from "../../web/src/types/media.ts";
 import {
@@ -155,7 +156,7 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
           projectId,
           relativePath,
           revision: 1,
-          originalName: name,
+          originalName: composed(name),
           kind,
           mimeType: mimeType || "application/octet-stream",
           ...digest,

@@ -61,6 +61,9 @@ test("a move copies everything, keeps the old folder and can be repeated", async
   const { ref } = await write(source, "a.png");
   const target = join(home, "elsewhere");
   expect(await move(`${source}/`)).toBe(source);
+  // Whoever looks at an empty folder leaves these there.
+  await mkdir(target);
+  for (const file of [".DS_Store", "desktop.ini"]) await writeFile(join(target, file), "");
   expect(await move(target)).toBe(target);
   expect(await move(target)).toBe(target);
   for (const folder of [source, target]) expect(await readFile(join(folder, ref.relativePath), "utf8")).toBe("a.png");

@@ -1,5 +1,6 @@
 import { extForMimeType } from "#lib/assets/names.ts";
 import type { LibraryAssetRecord } from "#lib/assets/records.ts";
+import { searchable } from "#lib/composed.ts";
 import type { LibraryAssetStore } from "../../assets/library-store.ts";
 import { withoutSilenceLimit } from "../../network.ts";
 import { fetchFollowing, isWebAddress } from "../../redirects.ts";
@@ -23,8 +24,8 @@ export function pageOf<Item>(
   textOf: (item: Item) => string,
   { keyword = "", page = 1, pageSize = 20 }: Page,
 ): { items: Item[]; total: number } {
-  const wanted = keyword.trim().toLowerCase();
-  const found = items.filter((item) => textOf(item).toLowerCase().includes(wanted));
+  const wanted = searchable(keyword.trim());
+  const found = items.filter((item) => searchable(textOf(item)).includes(wanted));
   const size = Math.min(100, Math.max(1, pageSize));
   const start = (Math.max(1, page) - 1) * size;
   return { items: found.slice(start, start + size), total: found.length };

@@ -3,6 +3,7 @@ import type { Stats } from "node:fs";
 import { readdir, readFile, realpath, stat } from "node:fs/promises";
 import { basename, isAbsolute, join } from "node:path";
 import { attachmentKindOf } from "#lib/agent/attachment-kinds.ts";
+import { composed } from "#lib/composed.ts";
 import type { AgentFileDescriptor, AgentFileInput, AgentFileReply, AgentFolderReply } from "#lib/desktop/agent.ts";
 import { withinRoot } from "../../assets/files.ts";
 import { messageOf } from "../../channels.ts";
@@ -70,7 +71,8 @@ export function createFileRegistry(root: string, ownData: string): FileRegistry 
     const kind = attachmentKindOf(name);
     const found = kind && (await stat(sourcePath).catch(() => undefined));
     if (!found) return undefined;
-    return { handle: randomUUID(), name, kind, mimeType: mimeTypeOf(kind, name), size: found.size, sourcePath };
+    const mimeType = mimeTypeOf(kind, name);
+    return { handle: randomUUID(), name: composed(name), kind, mimeType, size: found.size, sourcePath };
   }
 
   function entryOf(handle: string): Entry {

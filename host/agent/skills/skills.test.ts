@@ -1,4 +1,16 @@
-import { access, chmod, chown, mkdir, readdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
+import promises, {
+  access,
+  chmod,
+  chown,
+  mkdir,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  symlink,
+  writeFile,
+} from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { SkillSnapshotResult } from "#lib/desktop/skills.ts";
@@ -108,6 +120,24 @@ test("a folder is imported under the name in its header, without links", async (
   expect(await ask("import", home)).toBeNull();
   await put(join(home, "SKILL.md"), "Text");
   expect(await ask("import", home)).toEqual({ name: "", error: "missing frontmatter" });
+});
+
+test("a skill whose file is called skill.md is one where case makes no difference", async () => {
+  await start({ folder: home, names: [] });
+  const source = join(home, "Downloaded");
+  await put(join(source, "skill.md"), skillText("grid"));
+  await put(join(source, "list.md"), "List");
+  const { readFile } = promises;
+  promises.readFile = ((path: string, ...how: []) =>
+    readFile(path === join(source, "SKILL.md") ? join(source, "skill.md") : path, ...how)) as typeof readFile;
+  syncBuiltinESMExports();
+  try {
+    expect(await ask("import", source)).toEqual({ name: "grid" });
+  } finally {
+    promises.readFile = readFile;
+    syncBuiltinESMExports();
+  }
+  expect(await ask("read", "grid")).toMatchObject({ files: ["SKILL.md", "list.md"] });
 });
 
 test("folders that nobody may write in are no obstacle to clearing a skill away", async () => {

@@ -1,9 +1,12 @@
 import { attachmentKindOf } from "../../lib/agent/attachment-kinds.ts";
+import { composed } from "../../lib/composed.ts";
 import { randomId } from "../../lib/ids.ts";
 import type { PromptAttachment } from "./panel-store.ts";
 
 /** A file that the user adds to a prompt; nothing when the agent has no use for it. */
 export function toPromptAttachment(file: File): PromptAttachment | undefined {
   const kind = attachmentKindOf(file.name, file.type);
-  return kind && { id: randomId(), name: file.name, kind, mimeType: file.type || "application/octet-stream", file };
+  return (
+    kind && { id: randomId(), name: composed(file.name), kind, mimeType: file.type || "application/octet-stream", file }
+  );
 }

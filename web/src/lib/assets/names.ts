@@ -1,3 +1,4 @@
+import { composed } from "../composed.ts";
 import type { LibraryAssetKind, ProjectAssetKind, ProjectAssetSource } from "./records.ts";
 
 const STEM_LIMIT = 40;
@@ -118,7 +119,7 @@ function trimHyphens(text: string): string {
 
 /** A readable part of a file or folder name: letters, numbers, "_" and "-" of any script. */
 export function fileStem(text: string): string {
-  const stem = trimHyphens(text.replace(/[^\p{L}\p{N}_-]+/gu, "-")).slice(0, STEM_LIMIT);
+  const stem = trimHyphens(composed(text).replace(/[^\p{L}\p{N}_-]+/gu, "-")).slice(0, STEM_LIMIT);
   // The cut may have gone through a character of two units.
   return trimHyphens(stem.replace(/[\ud800-\udbff]$/, ""));
 }

@@ -8,6 +8,7 @@ import { pictureOf } from "../../canvas/script/medium-of.ts";
 import type { FrameSource } from "../../canvas/script/shot-frames.ts";
 import { Cover } from "../../canvas/surface/cover.tsx";
 import { useAssetLibraryStore } from "../../generation/library/asset-library-store.ts";
+import { searchable } from "../../lib/composed.ts";
 import { cn } from "../../ui/controls/cn.ts";
 import { Dialog, DialogContent, DialogTitle } from "../../ui/controls/dialog.tsx";
 import { EmptyState } from "../../ui/controls/empty-state.tsx";
@@ -66,8 +67,8 @@ export function PicturePicker({ kind, onChoose, onClose }: PicturePickerProps) {
   const [query, setQuery] = useState("");
   const [state, setState] = useState<"open" | "busy" | "failed">("open");
   const isBusy = state === "busy";
-  const wanted = query.trim().toLowerCase();
-  const rows = rowsOf(choices.filter(({ title }) => title.toLowerCase().includes(wanted)));
+  const wanted = searchable(query.trim());
+  const rows = rowsOf(choices.filter(({ title }) => searchable(title).includes(wanted)));
   const choose = async (source: FrameSource) => {
     setState("busy");
     try {

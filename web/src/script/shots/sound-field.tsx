@@ -4,6 +4,7 @@ import { chooseFiles } from "../../canvas/open/actions/choose-files.ts";
 import { useCanvas } from "../../canvas/open/canvas-context.ts";
 import { assetTarget } from "../../canvas/open/gestures/asset-target.ts";
 import { SOUND_SLOTS, type SoundSlot } from "../../canvas/script/shot-sounds.ts";
+import { composed } from "../../lib/composed.ts";
 import { storeCanvasMedia } from "../../project/media/project-assets.ts";
 import type { ScriptShot, ShotAudioRef } from "../../types/script.ts";
 import { AnchoredPopover } from "../../ui/controls/anchored-popover.tsx";
@@ -107,7 +108,7 @@ export function SoundField({ shot, slot, label }: { shot: ScriptShot; slot: Soun
       const source = { type: "canvas-import", scriptNodeId: nodeId, shotId, role: slot } as const;
       const target = assetTarget({ projectId, canvasId }, source, { name: file.name, mimeType: file.type });
       const { storageKey, assetRef, mimeType, durationMs } = await storeCanvasMedia(file, target);
-      keep({ name: file.name, storageKey, assetRef, mimeType, durationMs });
+      keep({ name: composed(file.name), storageKey, assetRef, mimeType, durationMs });
     } catch {
       host.notify("error", t("canvas.scriptStudio.audioUploadFailed"));
       setOpen(false);

@@ -1,5 +1,6 @@
 import type { LucideIcon } from "lucide-react";
 import { type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
+import { searchable } from "../../lib/composed.ts";
 import { useNearView } from "../shared/use-near-view.ts";
 import { AnchoredPopover } from "./anchored-popover.tsx";
 import { cn } from "./cn.ts";
@@ -61,11 +62,11 @@ const CLOSED = { query: null as string | null, row: 0 };
 /** The groups with what matches; empty ones are left out. */
 function matching<M extends Mention>(groups: readonly MentionGroup<M>[], query: string | null): MentionGroup<M>[] {
   if (query === null) return [];
-  const wanted = query.trim().toLowerCase();
+  const wanted = searchable(query.trim());
   return groups
     .map(({ title, mentions }) => ({
       title,
-      mentions: mentions.filter(({ search }) => search.toLowerCase().includes(wanted)),
+      mentions: mentions.filter(({ search }) => searchable(search).includes(wanted)),
     }))
     .filter(({ mentions }) => mentions.length > 0);
 }

@@ -1,3 +1,4 @@
+import { composed } from "../../../lib/composed.ts";
 import { isAtWork } from "../../../lib/script/node-picture.ts";
 import type { CanvasNode, NodeMetadata, Point } from "../../../types/canvas.ts";
 import { notify } from "../../../ui/controls/notify.tsx";
@@ -37,7 +38,7 @@ export async function fillNode(canvas: OpenCanvas, id: string, file: File): Prom
     ...node,
     type,
     ...size,
-    title: file.name,
+    title: composed(file.name),
     position:
       type === "image"
         ? node.position

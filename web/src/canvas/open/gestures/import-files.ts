@@ -1,4 +1,5 @@
 import { customAlphabet } from "nanoid";
+import { composed } from "../../../lib/composed.ts";
 import { isForRoom } from "../../../lib/storage/no-room.ts";
 import { nodeCentre } from "../../../project/graph/groups.ts";
 import { storeCanvasImage, storeCanvasMedia, storeCanvasModelFile } from "../../../project/media/project-assets.ts";
@@ -57,7 +58,7 @@ export async function storeMediaFile(
   }
   if (type === "3d") {
     const { url: content, storageKey, assetRef, bytes, mimeType } = await storeCanvasModelFile(file, target);
-    const model3d = { name: file.name, content, storageKey, assetRef, bytes, mimeType };
+    const model3d = { name: composed(file.name), content, storageKey, assetRef, bytes, mimeType };
     return { type, size: getNodeTypePreset(type), metadata: { content, model3d, status: "success" } };
   }
   const stored = await storeCanvasMedia(file, target);
@@ -85,7 +86,7 @@ async function makeNode(canvas: OpenCanvas, file: File): Promise<CanvasNode> {
   const id = `${kindOf(file)}-${Date.now()}-${suffix()}`;
   const { type, size, metadata } = await storeMediaFile(canvas, file, id);
   const { width, height } = size;
-  return { id, type, title: file.name, position: { x: 0, y: 0 }, width, height, metadata };
+  return { id, type, title: composed(file.name), position: { x: 0, y: 0 }, width, height, metadata };
 }
 
 /** Why a file wasn't taken, in the words for the user. */

@@ -2,6 +2,7 @@ import type { AssetLibraryEntry, NewAssetLibraryEntry } from "../../../generatio
 import { useAssetLibraryStore } from "../../../generation/library/asset-library-store.ts";
 import { refreshLibrary } from "../../../generation/library/follow-library.ts";
 import { removeLibraryAsset, saveToLibraryAsset } from "../../../generation/library/library-assets.ts";
+import { composed } from "../../../lib/composed.ts";
 import { uploadImage } from "../../../project/media/image-store.ts";
 import { uploadMedia } from "../../../project/media/media-store.ts";
 import { confirm } from "../../../ui/controls/confirm.tsx";
@@ -14,7 +15,7 @@ const kindOf = ({ type }: File): "image" | "video" | undefined =>
   type.startsWith("image/") ? "image" : type.startsWith("video/") ? "video" : undefined;
 
 async function entryOf(file: File, kind: "image" | "video"): Promise<NewAssetLibraryEntry> {
-  const title = file.name || translate(`assets.kinds.${kind}`);
+  const title = composed(file.name) || translate(`assets.kinds.${kind}`);
   if (hasHostLibrary()) return saveToLibraryAsset(file, { title, source: "Upload" });
   const base = { title, tags: [] };
   if (kind === "image") {

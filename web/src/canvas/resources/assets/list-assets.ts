@@ -1,4 +1,5 @@
 import type { AssetLibraryEntry } from "../../../generation/library/asset-entry.ts";
+import { searchable } from "../../../lib/composed.ts";
 
 /** In the order in which the kinds are shown. */
 export const ASSET_KINDS = ["image", "video", "text"] as const satisfies readonly AssetLibraryEntry["kind"][];
@@ -10,7 +11,7 @@ export const tagsOf = (assets: readonly AssetLibraryEntry[]): string[] =>
 
 /** Looks for the text in titles and tags. */
 export function findAssets<A extends AssetLibraryEntry>(assets: readonly A[], query: string): readonly A[] {
-  const wanted = query.trim().toLowerCase();
+  const wanted = searchable(query.trim());
   if (!wanted) return assets;
-  return assets.filter(({ title, tags = [] }) => [title, ...tags].join(" ").toLowerCase().includes(wanted));
+  return assets.filter(({ title, tags = [] }) => searchable([title, ...tags].join(" ")).includes(wanted));
 }
