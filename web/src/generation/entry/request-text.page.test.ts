@@ -138,6 +138,17 @@ test("a whole text at the end of a stream doesn't come on top of its pieces", as
   expect(await requestImageQuestion(user.config(TEXT), HI, () => {})).toBe("Good day");
 });
 
+test("a connection that the system gives up, after the network has changed, ends the question", async () => {
+  const user = standInUser("text-lost");
+  await user.answerNext({ lost: "silent" });
+  const sent = vi.spyOn(XMLHttpRequest.prototype, "send");
+  const answer = requestImageQuestion(user.config(TEXT), HI, () => {});
+  await vi.waitFor(async () => expect(await user.requests()).toHaveLength(1));
+  (sent.mock.contexts.at(-1) as XMLHttpRequest).dispatchEvent(new ProgressEvent("timeout"));
+  sent.mockRestore();
+  await expect(answer).rejects.toThrow("Request failed");
+});
+
 test("a stopped request says so, and an unreachable service fails with its cause", async () => {
   const user = standInUser("text-6");
   const stop = new AbortController();

@@ -3,7 +3,7 @@ import type { AdapterContext, AdapterQueryContext, RemoteQueryResult } from "../
 import { failed, failedForGood } from "../adapters/task-request.ts";
 import { beforeOrder, RequestError } from "../shared/errors.ts";
 import { record, textOf } from "../shared/json.ts";
-import { assertNoJsonBody } from "../shared/media-answer.ts";
+import { assertNoJsonBody, assertNoPortal } from "../shared/media-answer.ts";
 import { askManaged, downloadManaged } from "./client.ts";
 import { pickManagedModel } from "./models.ts";
 import { checkManagedVideo, selectedVideoSpec } from "./specs.ts";
@@ -101,6 +101,7 @@ export async function queryFilm(context: AdapterQueryContext): Promise<RemoteQue
   if (state !== "succeeded") return { status: "pending", phase: PHASES[state] ?? "queued" };
   await onPhase?.("downloading");
   const film = await downloadManaged({ path: `${path}/content`, method: "GET", timeoutClass, signal });
+  await assertNoPortal(film);
   await assertNoJsonBody(film, translate("apiErrors.videoDownloadFailed"));
   return { status: "succeeded", result: { kind: "video", source: film, mimeType: film.type || "video/mp4" } };
 }

@@ -13,7 +13,7 @@ import {
 } from "../shared/errors.ts";
 import { bearer, sendRequest } from "../shared/http.ts";
 import { idOf, record, textOf } from "../shared/json.ts";
-import { assertNoJsonBody } from "../shared/media-answer.ts";
+import { assertNoJsonBody, assertNoPortal } from "../shared/media-answer.ts";
 import { sendAmended } from "../shared/send-amended.ts";
 import { clampVideoSeconds, videoResolutionName, videoSizeFromRatio } from "./video-settings.ts";
 
@@ -110,6 +110,7 @@ export async function queryOpenAIVideo(
     if (!COMPLETED.test(status)) return { status: "pending" };
     await onDownload?.();
     const film = await sendRequest<Blob>({ url: `${url}/content`, headers, responseType: "blob", signal });
+    await assertNoPortal(film);
     await assertNoJsonBody(film, translate("apiErrors.videoDownloadFailed"));
     return { status: "completed", film };
   } catch (error) {

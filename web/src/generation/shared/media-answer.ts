@@ -24,10 +24,15 @@ class PortalError extends Error {
   readonly code = "ERR_NETWORK";
 }
 
+export async function assertNoPortal(result: Blob): Promise<void> {
+  if (!result.type.startsWith("text/html")) return;
+  throw new PortalError(translate("apiErrors.htmlError", { preview: visibleText(await result.text()) }));
+}
+
 async function download(address: string, signal?: AbortSignal): Promise<Blob> {
-  const blob = await downloadRemoteMedia(address, signal);
-  if (!blob.type.startsWith("text/html")) return blob;
-  throw new PortalError(translate("apiErrors.htmlError", { preview: visibleText(await blob.text()) }));
+  const result = await downloadRemoteMedia(address, signal);
+  await assertNoPortal(result);
+  return result;
 }
 
 /** The bytes at the address of a result that has only just been made. */

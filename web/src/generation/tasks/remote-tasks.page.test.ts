@@ -138,6 +138,19 @@ test("a film is asked for once, followed through a restart, and kept", async () 
   expect((await getMediaBlob(storageKey))?.type).toBe("video/mp4");
 });
 
+test("a sign-in page in place of a film is waited out, wherever it stands", async () => {
+  const one = room("hotel", FILM);
+  const signIn = { headers: { "content-type": "text/html" }, body: "<p>Sign in</p>" };
+  await one.user.setTasks("running");
+  const { remoteTaskId: id } = await one.start();
+  await one.user.answerNext({ body: { id, status: "completed" } });
+  await one.user.answerNext(signIn);
+  await one.ended("waiting_network");
+  await one.user.setTasks("done");
+  await one.ended("succeeded");
+  expect(await one.sent("POST")).toHaveLength(1);
+});
+
 test("a film that no page may read is shown from its address", async () => {
   const one = room("closed", FILM);
   await one.user.setTasks("running");

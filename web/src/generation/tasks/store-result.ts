@@ -1,4 +1,5 @@
 import { messageOf } from "../../lib/message-of.ts";
+import { raceAbort } from "../../lib/race-abort.ts";
 import { discardRemoteImage, releaseRemoteImageLease, uploadRemoteImage } from "../../project/media/image-store.ts";
 import { loadImageMeta, loadPlayableMeta } from "../../project/media/media-meta.ts";
 import { discardRemoteMedia, releaseRemoteMediaLease, uploadRemoteMedia } from "../../project/media/media-store.ts";
@@ -80,10 +81,16 @@ async function read(task: RemoteMediaTask, result: GenerationResult, context: Re
 
 const SHOWN_WITHIN_MS = 20_000;
 
+/** Until it is seen, a hidden page may load no film and no sound. */
+const nextLook = (signal: AbortSignal) =>
+  new Promise<unknown>((look) => document.addEventListener("visibilitychange", look, { once: true, signal }));
+
 /** What can be shown from its address, although its service lets no page read it. */
 async function measureThere(url: string, { signal, mimeType }: { signal: AbortSignal; mimeType: string }) {
+  const isImage = mimeType.startsWith("image/");
+  if (!isImage && document.hidden) await raceAbort(nextLook(signal), signal);
   const within = AbortSignal.any([signal, AbortSignal.timeout(SHOWN_WITHIN_MS)]);
-  if (mimeType.startsWith("image/")) return loadImageMeta(url, { signal: within });
+  if (isImage) return loadImageMeta(url, { signal: within });
   const meta = await loadPlayableMeta(url, mimeType, within);
   return meta.durationMs === undefined ? null : meta;
 }
