@@ -2,6 +2,7 @@ import { access, mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import type { AgentSessionEnvelope, AgentSessionSummary } from "#lib/desktop/agent.ts";
+import { noteHome } from "../assets/moved-home.ts";
 import { startHost } from "../main.ts";
 import { createFakeShell } from "../shell/fake.ts";
 import { CANVAS, startModel, temporaryHome } from "./sessions/test-agent.ts";
@@ -96,7 +97,8 @@ test("the agent works in its project's folder, and never among the conversations
 
   const formerHome = await temporaryHome();
   const ofFormerHome = await begin(join(formerHome, "films/sea"));
-  await rename(join(formerHome, "films"), join(home, "films"));
+  await noteHome(formerHome, []);
+  for (const moved of ["films", ".lumavane/homes.json"]) await rename(join(formerHome, moved), join(home, moved));
   expect(await look(ofFormerHome)).toBe(`${join(home, "films/sea")}\n.lumavane`);
   await program.stop();
   await model.close();
