@@ -1,7 +1,7 @@
 import { readMediaHeader } from "./headers/read-header.ts";
 
 const META_TIMEOUT = 10_000;
-/** A page that nobody looks at may load no film and no sound, until it has played some. */
+/** Long enough for a page that has played something, and so may load more. */
 const HIDDEN_META_TIMEOUT = 2_000;
 const DEFAULT_FRAME = { width: 1280, height: 720 };
 
@@ -12,28 +12,19 @@ interface MeasureOptions {
 const abortReason = (signal: AbortSignal): Error =>
   signal.reason instanceof Error ? signal.reason : new DOMException("Aborted", "AbortError");
 
-/**
- * Waits for the first of some events of an element, or for the signal; then nobody listens any more. When the time is
- * over, its own "timeout" comes: the timer also keeps the browser from collecting an element that nobody else holds.
- */
-function firstEvent(
-  target: EventTarget,
-  names: readonly string[],
-  { timeout, signal }: MeasureOptions & { timeout: number },
-): Promise<string> {
+/** Waits for the first of some events of an element, or for the signal; then nobody listens any more. */
+function firstEvent(target: EventTarget, names: readonly string[], signal?: AbortSignal): Promise<string> {
   return new Promise((resolve, reject) => {
     if (signal?.aborted) {
       reject(abortReason(signal));
       return;
     }
     const over = new AbortController();
-    const timer = setTimeout(() => target.dispatchEvent(new Event("timeout")), timeout);
     const end = (finish: () => void) => () => {
-      clearTimeout(timer);
       over.abort();
       finish();
     };
-    for (const name of [...names, "timeout"])
+    for (const name of names)
       target.addEventListener(
         name,
         end(() => resolve(name)),
@@ -55,23 +46,36 @@ export async function loadImageMeta(
   timeout = META_TIMEOUT,
 ): Promise<{ width: number; height: number } | null> {
   const image = new Image();
-  const event = firstEvent(image, ["load", "error"], { timeout, signal });
-  if (!signal?.aborted) image.src = url;
-  if ((await event) !== "load" || !image.naturalWidth || !image.naturalHeight) return null;
-  return { width: image.naturalWidth, height: image.naturalHeight };
+  const timer = setTimeout(() => image.dispatchEvent(new Event("timeout")), timeout);
+  try {
+    const event = firstEvent(image, ["load", "error", "timeout"], signal);
+    if (!signal?.aborted) image.src = url;
+    if ((await event) !== "load" || !image.naturalWidth || !image.naturalHeight) return null;
+    return { width: image.naturalWidth, height: image.naturalHeight };
+  } finally {
+    clearTimeout(timer);
+  }
 }
 
+/**
+ * A page that nobody looks at may load no film and no sound until it is seen again. Meanwhile the browser would collect
+ * an element that nothing else holds, and nobody would ever hear of it.
+ */
+export const loading = new Set<HTMLMediaElement>();
+
 async function loadPlayable<E extends HTMLMediaElement>(element: E, url: string, signal?: AbortSignal): Promise<E> {
-  const timeout = document.hidden ? HIDDEN_META_TIMEOUT : META_TIMEOUT;
-  const event = firstEvent(element, ["loadedmetadata", "error"], { timeout, signal });
+  const event = firstEvent(element, ["loadedmetadata", "error"], signal);
   element.preload = "metadata";
   if (!signal?.aborted) element.src = url;
+  loading.add(element);
   try {
-    if ((await event) === "timeout") element.removeAttribute("src");
+    await event;
     return element;
   } catch (error) {
     element.removeAttribute("src");
     throw error;
+  } finally {
+    loading.delete(element);
   }
 }
 
@@ -107,15 +111,20 @@ export async function loadPlayableMeta(url: string, mimeType: string, signal?: A
 export async function measurePlayable(file: Blob, signal?: AbortSignal): Promise<PlayableMeta> {
   const isFilm = file.type.startsWith("video/");
   if (!isFilm && !file.type.startsWith("audio/")) return {};
-  const { width, height, seconds } = await readMediaHeader(file);
+  const { width, height, seconds = 0 } = await readMediaHeader(file);
+  const durationMs = Math.round(seconds * 1000);
   const told: PlayableMeta = {
     ...(isFilm && width && height && { width, height }),
-    ...(seconds && { durationMs: Math.round(seconds * 1000) }),
+    ...(durationMs > 0 && durationMs < Infinity && { durationMs }),
   };
   if (told.durationMs && (told.width || !isFilm)) return told;
+  const limit = AbortSignal.timeout(document.hidden ? HIDDEN_META_TIMEOUT : META_TIMEOUT);
   const url = URL.createObjectURL(file);
   try {
-    return { ...(await loadPlayableMeta(url, file.type, signal)), ...told };
+    return { ...(await loadPlayableMeta(url, file.type, signal ? AbortSignal.any([signal, limit]) : limit)), ...told };
+  } catch (error) {
+    if (signal?.aborted) throw error;
+    return { ...(isFilm && DEFAULT_FRAME), ...told };
   } finally {
     URL.revokeObjectURL(url);
   }

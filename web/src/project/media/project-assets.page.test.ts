@@ -132,6 +132,15 @@ test("the page holds no large file; of the user's own it shows the copy that the
   expect(host.reads).toHaveBeenCalledTimes(1);
 });
 
+test("a film is in its folder before it is measured, and measuring ends though a hidden page loads none", async () => {
+  vi.spyOn(document, "hidden", "get").mockReturnValue(true);
+  vi.spyOn(HTMLMediaElement.prototype, "src", "set").mockImplementation(() => {});
+  const stored = storeCanvasMedia(new Blob(["film"], { type: "video/x-film" }), target);
+  await expect.poll(() => host.writes).toHaveLength(1);
+  expect(await stored).toMatchObject({ width: 1280, height: 720, assetRef: { assetId: "a1" } });
+  vi.restoreAllMocks();
+});
+
 test("a file is read once, again after a change, and not at all while it is missing", async () => {
   useProjectStore.getState().setProjectWorkspacePath("p", "/film");
   const record = { projectId: "p", assetId: "x", revision: 1, mimeType: "text/plain" } as ProjectAssetRecord;

@@ -1,3 +1,5 @@
+import { loading } from "../../../project/media/media-meta.ts";
+
 export type FrameChoice = "first" | "last" | "current";
 
 function mediaEvent(video: HTMLVideoElement, name: "loadedmetadata" | "loadeddata" | "seeked"): Promise<void> {
@@ -9,12 +11,6 @@ function mediaEvent(video: HTMLVideoElement, name: "loadedmetadata" | "loadeddat
   }).finally(() => listening.abort());
 }
 
-/**
- * A page that nobody looks at may load no film until it is seen again. Meanwhile the browser would collect one that
- * nothing else holds, and nobody would ever hear of it.
- */
-const underWay = new Set<HTMLVideoElement>();
-
 /** Draws one frame of a film into a PNG. */
 export async function captureVideoFrame(url: string, which: FrameChoice, currentTime: number): Promise<Blob> {
   const video = document.createElement("video");
@@ -22,7 +18,7 @@ export async function captureVideoFrame(url: string, which: FrameChoice, current
   video.muted = true;
   video.playsInline = true;
   video.preload = "auto";
-  underWay.add(video);
+  loading.add(video);
   try {
     const hasMetadata = mediaEvent(video, "loadedmetadata");
     video.src = url;
@@ -43,7 +39,7 @@ export async function captureVideoFrame(url: string, which: FrameChoice, current
     if (!blob) throw new Error("Failed to capture video frame");
     return blob;
   } finally {
-    underWay.delete(video);
+    loading.delete(video);
     video.removeAttribute("src");
     video.load();
   }
