@@ -57,7 +57,7 @@ export function createRuntimeFactory(parts: RuntimeParts): CreateRuntime {
         enableInstallTelemetry: false,
         // Some models think for long before their first word.
         httpIdleTimeoutMs: 0,
-        // As long as it takes to change to another network.
+        // It waits 2 seconds, then twice as long each time: two minutes without network are bridged.
         retry: { maxRetries: 6 },
       }),
       resourceLoaderOptions: {
