@@ -7,12 +7,12 @@ import { assetMentionChip, referenceLabelChip, referenceNodeChip } from "./promp
 
 export type DrawPrompt = (value: string) => (string | HTMLElement)[];
 
-const byId = (assets: readonly AssetCandidate[]) => new Map(assets.map((asset) => [asset.assetId, asset]));
+/** The assets of the library by their ids. */
+export type KnownAssets = ReadonlyMap<string, AssetCandidate>;
 
 /** Shows references where the prompt has their labels. */
-export function drawLabels(references: readonly ComposerReference[], assets: readonly AssetCandidate[]): DrawPrompt {
+export function drawLabels(references: readonly ComposerReference[], known: KnownAssets): DrawPrompt {
   const labels = mentionLabels(references);
-  const known = byId(assets);
   const referenceOf = (label: string) => references.find((one) => one.active && one.label === label);
   return (value) =>
     splitAssetMentions(value).flatMap((segment) =>
@@ -26,9 +26,8 @@ export function drawLabels(references: readonly ComposerReference[], assets: rea
 }
 
 /** Shows nodes and assets where the prompt has their tokens. */
-export function drawTokens(inputs: readonly ReferenceInput[], assets: readonly AssetCandidate[]): DrawPrompt {
+export function drawTokens(inputs: readonly ReferenceInput[], known: KnownAssets): DrawPrompt {
   const nodes = new Map(inputs.map((input) => [input.nodeId, input]));
-  const known = byId(assets);
   return (value) => {
     const pieces: (string | HTMLElement)[] = [];
     let end = 0;

@@ -22,19 +22,27 @@ const lookOf = (kind: ReferenceInput["type"], url: string | undefined): Pick<Men
 
 const iconOf = (kind: ReferenceInput["type"]) => createElement(KIND_ICONS[kind], { className: "size-4" });
 
-/** The same for as long as the library is: it may be long, and a prompt is told of every letter. */
-export const assetGroup = (assets: readonly AssetCandidate[]): CandidateGroup => ({
-  title: translate("canvas.composer.groupAssets"),
-  mentions: assets.map((asset) => ({
-    id: `asset:${asset.assetId}`,
-    name: asset.title,
-    detail: translate(`canvas.composer.assetTag.${asset.kind}`),
-    ...lookOf(asset.kind, asset.kind === "image" ? asset.coverUrl : undefined),
-    ...(asset.assetRef && { thumbnail: createElement(Cover, { medium: asset, fallback: iconOf(asset.kind) }) }),
-    search: `${asset.title} ${asset.kind}`,
-    makeChip: () => assetMentionChip(asset.assetId, asset),
-  })),
+const assetMention = (asset: AssetCandidate): MentionCandidate => ({
+  id: `asset:${asset.assetId}`,
+  name: asset.title,
+  detail: translate(`canvas.composer.assetTag.${asset.kind}`),
+  ...lookOf(asset.kind, asset.kind === "image" ? asset.coverUrl : undefined),
+  ...(asset.assetRef && { thumbnail: createElement(Cover, { medium: asset, fallback: iconOf(asset.kind) }) }),
+  search: `${asset.title} ${asset.kind}`,
+  makeChip: () => assetMentionChip(asset.assetId, asset),
 });
+
+/** The library, which may be long: its list is made when "@" first asks for it, and not anew with every letter. */
+export function assetGroup(assets: readonly AssetCandidate[]): CandidateGroup {
+  let made: readonly MentionCandidate[] | undefined;
+  return {
+    title: translate("canvas.composer.groupAssets"),
+    get mentions() {
+      made ??= assets.map(assetMention);
+      return made;
+    },
+  };
+}
 
 /** The references that a text can name by their labels. */
 export const referenceMentions = (references: readonly ComposerReference[]): MentionCandidate[] =>

@@ -21,19 +21,26 @@ interface BoxProps extends Pick<MentionBoxProps, "undoBeyond" | "caret"> {
   onClick?: () => void;
 }
 
+/** What a prompt needs of the library. It stays the same while the user types. */
+function useAssets(candidates: readonly AssetCandidate[]) {
+  const { language } = useTranslation();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the list is named in the language of the moment.
+  return useMemo(
+    () => ({ known: new Map(candidates.map((asset) => [asset.assetId, asset])), group: assetGroup(candidates) }),
+    [candidates, language],
+  );
+}
+
 /** The prompt of a node, in which references stand by their labels. */
 export function PromptBox({
   references,
   assetCandidates = NO_ASSETS,
   ...props
 }: BoxProps & { references: readonly ComposerReference[] }) {
-  const { language } = useTranslation();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: as below.
-  const assets = useMemo(() => assetGroup(assetCandidates), [assetCandidates, language]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: chips and candidates are named in the language of the moment.
+  const assets = useAssets(assetCandidates);
   const [draw, groups] = useMemo(
-    () => [drawLabels(references, assetCandidates), referenceCandidates(references, assets)] as const,
-    [references, assets, language],
+    () => [drawLabels(references, assets.known), referenceCandidates(references, assets.group)] as const,
+    [references, assets],
   );
   return <MentionBox {...props} draw={draw} groups={groups} />;
 }
@@ -44,13 +51,10 @@ export function ComposedPromptBox({
   assetCandidates = NO_ASSETS,
   ...props
 }: BoxProps & { inputs: readonly ReferenceInput[] }) {
-  const { language } = useTranslation();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: as below.
-  const assets = useMemo(() => assetGroup(assetCandidates), [assetCandidates, language]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: chips and candidates are named in the language of the moment.
+  const assets = useAssets(assetCandidates);
   const [draw, groups] = useMemo(
-    () => [drawTokens(inputs, assetCandidates), inputCandidates(inputs, assets)] as const,
-    [inputs, assets, language],
+    () => [drawTokens(inputs, assets.known), inputCandidates(inputs, assets.group)] as const,
+    [inputs, assets],
   );
   return <MentionBox {...props} draw={draw} groups={groups} keepsFocused />;
 }

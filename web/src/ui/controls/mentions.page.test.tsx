@@ -5,7 +5,7 @@ import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
 import "../../app/styles.css";
 import { Dialog, DialogContent, DialogTitle } from "./dialog.tsx";
-import { type Mention, useMentionPicker } from "./mentions.tsx";
+import { type Mention, type MentionGroup, useMentionPicker } from "./mentions.tsx";
 
 const mention = (name: string): Mention => ({ id: name, name, detail: "", search: name, icon: Image as LucideIcon });
 const GROUPS = [
@@ -17,10 +17,10 @@ const chosen = () => onChoose.mock.calls.map(([{ name }]) => name);
 const onSubmit = vi.fn();
 afterEach(() => vi.clearAllMocks());
 
-function Composer() {
+function Composer({ groups = GROUPS }: { groups?: readonly MentionGroup[] }) {
   const [text, setText] = useState("");
   const field = useRef<HTMLInputElement>(null);
-  const picker = useMentionPicker({ anchor: field, groups: GROUPS, onChoose });
+  const picker = useMentionPicker({ anchor: field, groups, onChoose });
   return (
     <>
       <input
@@ -41,7 +41,7 @@ function Composer() {
   );
 }
 
-const row = (name: string) => page.getByRole("button", { name });
+const row = (name: string) => page.getByRole("button", { name, exact: true });
 const list = page.getByRole("dialog", { name: "mention candidates" });
 
 test("keys choose among what matches, however quick they come, and are the text box's own otherwise", async () => {
@@ -90,4 +90,41 @@ test("a row is pressed once, above a dialog, and the list goes with the focus", 
   await expect.element(screen.getByText("next")).toHaveFocus();
   await expect.element(list).not.toBeInTheDocument();
   expect(chosen()).toHaveLength(1);
+});
+
+const drawn = new Set<string>();
+function Thumbnail({ name }: { name: string }) {
+  drawn.add(name);
+  return null;
+}
+
+test("of a long list only what is near the view is drawn, and keys, wheel and letters reach all of it", async () => {
+  const many = (title: string, count: number) => ({
+    title,
+    mentions: Array.from({ length: count }, (_, row) => {
+      const name = `${title} ${row + 1}`;
+      return { ...mention(name), thumbnail: <Thumbnail name={name} /> };
+    }),
+  });
+  const screen = await render(<Composer groups={[many("Shot", 100), many("Photo", 3000)]} />);
+  await screen.getByRole("textbox").click();
+  await userEvent.keyboard("@");
+  await expect.element(row("Shot 1")).toBeVisible();
+  expect(drawn.size).toBeLessThan(40);
+
+  await userEvent.keyboard("{ArrowUp}");
+  await expect.element(row("Photo 3000")).toBeInViewport();
+  await expect.element(row("Photo 2999")).toBeInViewport();
+  expect(drawn.size).toBeLessThan(80);
+  await userEvent.keyboard("{ArrowDown}");
+  await expect.element(row("Shot 2")).toBeInViewport();
+  list.element().scrollTop = 48 * 1100;
+  await expect.element(row("Photo 1002")).toBeInViewport();
+  expect(drawn.size).toBeLessThan(120);
+
+  await userEvent.keyboard("Photo");
+  await expect.element(row("Photo 2")).toBeInViewport();
+  await expect.element(row("Shot 1")).not.toBeInTheDocument();
+  await userEvent.keyboard("{ArrowDown}{Enter}");
+  expect(chosen()).toEqual(["Photo 2"]);
 });

@@ -1,7 +1,6 @@
 import type { LucideIcon } from "lucide-react";
 import { type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { searchable } from "../../lib/composed.ts";
-import { useNearView } from "../shared/use-near-view.ts";
 import { AnchoredPopover } from "./anchored-popover.tsx";
 import { cn } from "./cn.ts";
 import { isImeComposing } from "./editable/keyboard.ts";
@@ -160,26 +159,74 @@ export function useMentionPicker<M extends Mention>({
   };
 }
 
+const ROW_HEIGHT = 48;
+/** How many rows are drawn above and below what is seen. */
+const BEYOND = 4;
+
 interface MentionListProps<M extends Mention> {
   groups: readonly MentionGroup<M>[];
   active: M | undefined;
   onChoose: (mention: M) => void;
 }
 
-function MentionList<M extends Mention>({ groups, active, onChoose }: MentionListProps<M>) {
-  const activeRow = useRef<HTMLButtonElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the ref holds another row when the active one changes.
-  useEffect(() => {
-    void activeRow.current?.scrollIntoView({ block: "nearest" });
-  }, [active]);
-  return groups.map(({ title, mentions }) => (
+const MentionList = <M extends Mention>({ groups, ...props }: MentionListProps<M>) =>
+  groups.map(({ title, mentions }) => (
     <section key={title} aria-label={title || undefined}>
       {title && (
         <h4 className="px-2 pt-1.5 pb-1 font-medium text-(--canvas-muted) text-[11px] uppercase tracking-wide">
           {title}
         </h4>
       )}
-      {mentions.map((mention) => (
+      <MentionRows mentions={mentions} {...props} />
+    </section>
+  ));
+
+/** Which rows are near the view of the popover that they scroll in: the first one, and the one after the last. */
+function useNearRows(list: RefObject<HTMLElement | null>): readonly [first: number, end: number] {
+  const [near, setNear] = useState<readonly [number, number]>([0, 2 * BEYOND]);
+  const look = useRef(() => {
+    const view = list.current?.closest("[data-slot=anchored-popover]")?.getBoundingClientRect();
+    if (!list.current || !view) return;
+    const above = (view.top - list.current.getBoundingClientRect().top) / ROW_HEIGHT;
+    // In steps, so that a turn of the wheel seldom draws anything anew.
+    const first = BEYOND * Math.floor(above / BEYOND - 1);
+    const end = first + BEYOND * Math.ceil(view.height / ROW_HEIGHT / BEYOND + 3);
+    setNear((now) => (now[0] === first && now[1] === end ? now : [first, end]));
+  });
+  // Also without a scroll: what stands above may have gone with another letter.
+  useEffect(() => look.current());
+  useEffect(() => {
+    const view = list.current?.closest("[data-slot=anchored-popover]");
+    const { current } = look;
+    view?.addEventListener("scroll", current);
+    return () => view?.removeEventListener("scroll", current);
+  }, [list]);
+  return near;
+}
+
+/** A library has thousands, and a row may read a whole file: only those near the view are drawn, and the active one. */
+function MentionRows<M extends Mention>({
+  mentions,
+  active,
+  onChoose,
+}: Omit<MentionListProps<M>, "groups"> & { mentions: readonly M[] }) {
+  const list = useRef<HTMLDivElement>(null);
+  const activeRow = useRef<HTMLButtonElement>(null);
+  const [first, end] = useNearRows(list);
+  const activeAt = active ? mentions.indexOf(active) : -1;
+  const from = Math.max(0, first);
+  const rows = mentions.slice(from, Math.max(0, end)).map((mention, index) => ({ mention, row: from + index }));
+  if (active && activeAt >= 0 && !rows.some(({ row }) => row === activeAt)) {
+    // Readers of the screen go by this order.
+    rows.splice(activeAt < from ? 0 : rows.length, 0, { mention: active, row: activeAt });
+  }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the ref holds another row when the active one changes.
+  useEffect(() => {
+    void activeRow.current?.scrollIntoView({ block: "nearest" });
+  }, [active]);
+  return (
+    <div ref={list} className="relative" style={{ height: mentions.length * ROW_HEIGHT }}>
+      {rows.map(({ mention, row }) => (
         <button
           key={mention.id}
           ref={mention === active ? activeRow : undefined}
@@ -187,9 +234,10 @@ function MentionList<M extends Mention>({ groups, active, onChoose }: MentionLis
           tabIndex={-1}
           aria-current={mention === active}
           className={cn(
-            "flex w-full items-center gap-2 rounded-lg px-2 py-1.5 text-left hover:bg-(--canvas-hover)",
+            "absolute inset-x-0 flex w-full items-center gap-2 rounded-lg px-2 text-left hover:bg-(--canvas-hover)",
             mention === active && "bg-(--canvas-active)",
           )}
+          style={{ top: row * ROW_HEIGHT, height: ROW_HEIGHT }}
           onPointerDown={(event) => {
             event.preventDefault();
             onChoose(mention);
@@ -203,21 +251,15 @@ function MentionList<M extends Mention>({ groups, active, onChoose }: MentionLis
           </span>
         </button>
       ))}
-    </section>
-  ));
+    </div>
+  );
 }
 
 function Thumb({ icon: Icon, preview, thumbnail }: Mention) {
   const media = "size-full object-cover";
-  const place = useRef<HTMLSpanElement>(null);
-  // A library has thousands, and each reads its file.
-  const isNear = useNearView(place);
   return (
-    <span
-      ref={place}
-      className="flex size-9 shrink-0 items-center justify-center overflow-hidden rounded-lg bg-(--canvas-hover) text-(--canvas-muted)"
-    >
-      {isNear && thumbnail}
+    <span className="flex size-9 shrink-0 items-center justify-center overflow-hidden rounded-lg bg-(--canvas-hover) text-(--canvas-muted)">
+      {thumbnail}
       {preview?.kind === "image" && <img src={preview.url} alt="" className={media} />}
       {preview?.kind === "video" && <video src={preview.url} muted preload="metadata" className={media} />}
       {!preview && !thumbnail && <Icon className="size-4" aria-hidden />}

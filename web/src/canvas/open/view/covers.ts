@@ -24,6 +24,8 @@ export interface Coverable {
 export const coverKey = ({ assetRef, url = "" }: Coverable): string => (assetRef ? assetRefKey(assetRef) : url);
 
 const covers = new Map<string, Promise<string>>();
+/** Who waits for a cover whose turn hasn't come: each tells whether it is still looked at there. */
+const lookers = new Map<string, (() => boolean)[]>();
 /** Those that are done: a row that comes back into view shows at once. */
 const finished = new Map<string, string>();
 /** A list asks for all that it shows within this time. */
@@ -31,7 +33,7 @@ const TOGETHER = 200;
 const waiting: { asked: number; go: () => void }[] = [];
 let running = 0;
 
-/** What the user looks at now comes first, from the top down; what he has left behind comes later. */
+/** What the user looks at now comes first, from the top down; what he has scrolled past comes later. */
 function nextTurn(): void {
   const newest = waiting.at(-1)?.asked ?? 0;
   const [next] = waiting.splice(
@@ -82,13 +84,22 @@ export function forgetCover(key: string): void {
 
 /**
  * The address of a small picture of a medium, or an empty text when there is nothing to show. The medium itself is
- * read for it and let go again: a library of hundreds would fill the memory.
+ * read for it and let go again: a library of hundreds would fill the memory. Where nobody looks any more when its turn
+ * comes, it isn't read.
  */
-export function coverOf(medium: Coverable): Promise<string> {
+export function coverOf(medium: Coverable, isLookedAt = () => true): Promise<string> {
   const key = coverKey(medium);
   const known = covers.get(key);
-  if (known !== undefined) return known;
-  const cover = inTurn(() => makeCover(medium)).catch(() => "");
+  if (known !== undefined) {
+    lookers.get(key)?.push(isLookedAt);
+    return known;
+  }
+  const asking = [isLookedAt];
+  lookers.set(key, asking);
+  const cover = inTurn(async () => {
+    if (lookers.get(key) === asking) lookers.delete(key);
+    return asking.some((isStill) => isStill()) ? makeCover(medium) : "";
+  }).catch(() => "");
   covers.set(key, cover);
   void cover.then((url) => {
     if (covers.get(key) !== cover) return;

@@ -14,7 +14,7 @@ export function useCover(medium: Coverable): string | null {
   useEffect(() => {
     let isCurrent = true;
     const read = async () => {
-      const url = await coverOf(latest.current);
+      const url = await coverOf(latest.current, () => isCurrent);
       if (isCurrent) setCover({ of: key, url });
     };
     const timer = setTimeout(read, GLANCE);

@@ -4,11 +4,11 @@ import type { AssetLibraryEntry } from "../../../generation/library/asset-entry.
 import { cn } from "../../../ui/controls/cn.ts";
 import { IconButton } from "../../../ui/controls/icon-button.tsx";
 import { useTranslation } from "../../../ui/i18n/runtime.ts";
-import { useNearView } from "../../../ui/shared/use-near-view.ts";
 import { insertAsset } from "../../open/actions/insert-asset.ts";
 import { useCanvas } from "../../open/canvas-context.ts";
 import { AssetPicture } from "./asset-picture.tsx";
 import { askAndRemoveAsset } from "./change-library.ts";
+import { useNearView } from "./use-near-view.ts";
 
 const TOOL = "bg-(--canvas-surface) shadow-menu hover:bg-(--canvas-hover)";
 
