@@ -1,8 +1,8 @@
-import { type MouseEvent, memo, useCallback, useState } from "react";
+import { type MouseEvent, memo, useCallback } from "react";
 import { getNodeTypeDefinition, useNodeTypeRegistryVersion } from "../../project/model/node-registry.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
-import { useCanvas, useCanvasState, useNode, useNodeView, useZoom } from "../open/canvas-context.ts";
+import { useCanvas, useNode, useNodeView, useZoom } from "../open/canvas-context.ts";
 import type { NodeView, ReferenceSelectionState } from "../open/contract.ts";
 import type { OpenCanvas } from "../open/open-canvas.ts";
 import { batchCount } from "../open/view/node-extent.ts";
@@ -10,8 +10,9 @@ import { ImageInfoLabel } from "./frame/image-info-label.tsx";
 import { ConnectionHandles, ResizeHandles } from "./frame/node-handles.tsx";
 import { NodePanel } from "./frame/node-panel.tsx";
 import { NodeTitle } from "./frame/node-title.tsx";
-import { bodyKindOf, NodeBody } from "./node-body.tsx";
+import { NodeBody } from "./node-body.tsx";
 import { createNodeContext } from "./node-context.ts";
+import { canWriteText } from "./write-in-node.ts";
 import "./nodes.css";
 
 const hasMedia = ({ type, metadata }: CanvasNode) =>
@@ -44,7 +45,7 @@ function isInteractive(node: CanvasNode): boolean {
 }
 
 /** True when the double click was the node's own. */
-function openNode(canvas: OpenCanvas, node: CanvasNode, startEditing: () => void): boolean {
+function openNode(canvas: OpenCanvas, node: CanvasNode): boolean {
   const definition = getNodeTypeDefinition(node.type);
   if (definition?.onDoubleClick) return definition.onDoubleClick(createNodeContext(canvas, node));
   if (node.type === "image" && node.metadata.content) {
@@ -52,8 +53,7 @@ function openNode(canvas: OpenCanvas, node: CanvasNode, startEditing: () => void
     return true;
   }
   if (node.type !== "text") return false;
-  // An editor that opened by itself when the text arrives would catch what the user types elsewhere.
-  if (bodyKindOf(node) === "own") startEditing();
+  if (canWriteText(node)) canvas.board.set({ editedTextId: node.id });
   return true;
 }
 
@@ -78,12 +78,10 @@ export const NodeFrame = memo(function NodeFrame({ nodeId }: { nodeId: string })
   const canvas = useCanvas();
   const node = useNode(nodeId);
   const view = useNodeView(nodeId);
-  const [isEditing, setEditing] = useState(false);
-  const isTypedInto = useCanvasState(({ freshNodeId, dialogNodeId }) => freshNodeId === nodeId && !dialogNodeId);
-  const stopEditing = useCallback(() => {
-    setEditing(false);
-    canvas.board.set({ freshNodeId: null });
-  }, [canvas]);
+  const stopEditing = useCallback(
+    () => canvas.board.set(({ editedTextId }) => (editedTextId === nodeId ? { editedTextId: null } : {})),
+    [canvas, nodeId],
+  );
   useNodeTypeRegistryVersion((state) => state.version);
   if (!node) return null;
 
@@ -91,8 +89,7 @@ export const NodeFrame = memo(function NodeFrame({ nodeId }: { nodeId: string })
   // Nobody can reach the handles of a node without hovering it, and each would cost every frame of a pan.
   const hasHandles = isHovered || isSelected || view.isConnecting;
   const onDoubleClick = (event: MouseEvent) => {
-    if (node.type === "text" && node.metadata.status === "loading") return;
-    if (reference || openNode(canvas, node, () => setEditing(true))) event.stopPropagation();
+    if (reference || openNode(canvas, node)) event.stopPropagation();
   };
   return (
     <>
@@ -102,7 +99,7 @@ export const NodeFrame = memo(function NodeFrame({ nodeId }: { nodeId: string })
           <NodeBody
             node={node}
             isExpanded={view.isBatchExpanded}
-            isEditing={isEditing || isTypedInto}
+            isEditing={view.isEdited && canWriteText(node)}
             onStopEditing={stopEditing}
           />
         </div>

@@ -54,6 +54,8 @@ export interface CanvasInteraction {
   freshNodeId: string | null;
   /** How much of its prompt stands before the caret then; all of it without a number. */
   freshCaret: number | null;
+  /** The text node in which the user writes. */
+  editedTextId: string | null;
   connecting: ConnectionHandle | null;
   connectionTargetId: string | null;
   /** Where a connection being drawn ends while it has no target. */
@@ -118,6 +120,7 @@ const INTERACTION: CanvasInteraction = {
   dialogNodeId: null,
   freshNodeId: null,
   freshCaret: null,
+  editedTextId: null,
   connecting: null,
   connectionTargetId: null,
   pointerWorld: { x: 0, y: 0 },

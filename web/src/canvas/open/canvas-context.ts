@@ -64,6 +64,7 @@ export function useNodeView(id: string): NodeView {
         isConnecting: state.connecting !== null,
         isGroupDropTarget: state.groupDropTargetId === id,
         isBatchExpanded: state.expandedBatchNodeIds.has(id),
+        isEdited: state.editedTextId === id,
         isPanelOpen: state.dialogNodeId === id && !state.resizingNode && !state.boxSelection,
         reference: state.referenceTargetId ? referenceStateOf(board, derived, id) : null,
       };

@@ -24,6 +24,8 @@ export interface NodeView {
   isConnecting: boolean;
   isGroupDropTarget: boolean;
   isBatchExpanded: boolean;
+  /** Its own text is open for writing. */
+  isEdited: boolean;
   /** The panel below the node is open, and nothing that hides it is going on. */
   isPanelOpen: boolean;
   /** Set while some node chooses its references on the canvas. */

@@ -1,6 +1,5 @@
-import { flushSync } from "react-dom";
 import { keepPageUnselected } from "../../ui/controls/select-all.ts";
-import { togglePanel } from "../open/actions/change-node.ts";
+import { fieldToWriteIn, nodeToWriteIn } from "../nodes/write-in-node.ts";
 import { copySelection } from "../open/gestures/clipboard.ts";
 import { deleteConnection } from "../open/gestures/connection-drag.ts";
 import { deleteNodes } from "../open/gestures/delete-nodes.ts";
@@ -9,6 +8,8 @@ import { pasteFromSystem } from "../open/gestures/paste.ts";
 import { finishReferenceSelection } from "../open/gestures/reference-selection.ts";
 import { clearSelection, selectAll } from "../open/gestures/selection.ts";
 import type { OpenCanvas } from "../open/open-canvas.ts";
+import { goOnIn } from "../prompt/open-prompt.ts";
+import { catchFirstLetters, hasFirstLetters } from "./first-letters.ts";
 
 interface Shortcut {
   key: string;
@@ -73,22 +74,13 @@ function leaveNode({ key, target, isComposing }: KeyboardEvent): void {
 
 /**
  * Whoever types with a node selected means its text or prompt: letters that went nowhere would be followed by a
- * Backspace, which deletes the node.
+ * Backspace, which deletes the node. A player or a button may have the focus, so the letter goes where it is after this.
  */
 function typeInNode(canvas: OpenCanvas, { key, ctrlKey, metaKey, altKey }: KeyboardEvent): void {
   if (key.length > 1 || key === " " || ctrlKey || metaKey || altKey) return;
-  const { dialogNodeId, selectedNodeIds } = canvas.board.getState();
-  const [id] = selectedNodeIds;
-  const one = id && canvas.board.node(id);
-  if (!dialogNodeId && one && one.type === "text" && one.metadata.status === "loading") return;
-  // At once: the letter goes where the focus is after this.
-  if (!dialogNodeId && id && selectedNodeIds.size === 1) {
-    const isText = canvas.board.node(id)?.type === "text";
-    flushSync(() => (isText ? canvas.board.set({ freshNodeId: id }) : togglePanel(canvas.board, id)));
-  }
-  const prompt = document.querySelector<HTMLElement>(".node-panel [role=textbox]");
-  prompt?.focus({ preventScroll: true });
-  if (prompt) getSelection()?.modify("move", "forward", "documentboundary");
+  const node = nodeToWriteIn(canvas);
+  const field = node && fieldToWriteIn(canvas, node);
+  if (field) goOnIn(field);
 }
 
 /** On Linux, letting go of the middle button pastes whatever text is selected anywhere, this long after it at most. */
@@ -121,7 +113,7 @@ export function listenToKeys(canvas: OpenCanvas): () => void {
       if (event.defaultPrevented) return;
       if (isEditableTarget(event.target)) leaveNode(event);
       else if (findShortcut(event, canvas)?.run(canvas)) event.preventDefault();
-      else if (!isCovered(canvas)) typeInNode(canvas, event);
+      else if (!hasFirstLetters(event.target)) typeInNode(canvas, event);
       keepPageUnselected(event);
     },
     { signal },
@@ -159,5 +151,6 @@ export function listenToKeys(canvas: OpenCanvas): () => void {
     },
     { signal },
   );
+  signal.addEventListener("abort", catchFirstLetters(canvas));
   return () => listening.abort();
 }

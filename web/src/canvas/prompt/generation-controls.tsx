@@ -12,6 +12,7 @@ import { ownPictureSize } from "../node-settings/node-config.ts";
 import { changeNode } from "../open/actions/change-node.ts";
 import { useCanvas } from "../open/canvas-context.ts";
 import { SettingsPill } from "../settings/settings-pill.tsx";
+import { writeOnAfterPress } from "./open-prompt.ts";
 
 export interface GenerationControlsProps extends Pick<SettingsPillProps, "placement"> {
   node: CanvasNode;
@@ -24,7 +25,8 @@ export interface GenerationControlsProps extends Pick<SettingsPillProps, "placem
 
 /** The model and the settings that a node generates with. */
 export function GenerationControls({ node, mode, config, placement, onModelChange }: GenerationControlsProps) {
-  const { board } = useCanvas();
+  const canvas = useCanvas();
+  const { board } = canvas;
   const openSettings = useAiConfigStore((state) => state.openConfigDialog);
   const change = (patch: NodeMetadata) => changeNode(board, node.id, (now) => applyNodeConfigPatch(now, patch));
   const { metadata } = node;
@@ -38,11 +40,7 @@ export function GenerationControls({ node, mode, config, placement, onModelChang
         onChange={(model) => {
           change(modelChangePatch({ mode, config, metadata, model }));
           if (onModelChange) requestAnimationFrame(onModelChange);
-          requestAnimationFrame(() => {
-            const prompt = document.querySelector<HTMLElement>(".node-panel [role=textbox]");
-            prompt?.focus({ preventScroll: true });
-            if (prompt) getSelection()?.modify("move", "forward", "documentboundary");
-          });
+          writeOnAfterPress(canvas, node.id);
         }}
         onMissingConfig={() => openSettings(!isAiConfigReady(config, config.model, mode))}
         className="h-9 max-w-48"

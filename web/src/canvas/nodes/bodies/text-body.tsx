@@ -45,7 +45,11 @@ function TextEditor({ node, text, onStop }: { node: CanvasNode; text: string; on
       if (!isOwn && target !== element) onStop();
     };
     addEventListener("pointerdown", leave, true);
-    return () => removeEventListener("pointerdown", leave, true);
+    return () => {
+      removeEventListener("pointerdown", leave, true);
+      // Whatever took the field away: it must not come back by itself, and catch what is typed elsewhere.
+      onStop();
+    };
   }, [onStop]);
 
   return (

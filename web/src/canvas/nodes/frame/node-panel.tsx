@@ -21,6 +21,12 @@ function useFixedSize() {
   return panel;
 }
 
+/** Whether something can open below such a node. */
+export function hasPanel({ type }: CanvasNode): boolean {
+  const definition = getNodeTypeDefinition(type);
+  return type !== "group" && !definition?.hidePanel && (definition !== undefined || isBuiltinNodeType(type));
+}
+
 /** What opens below a node: its type's own panel, or the one that every kind of generation has. */
 export function NodePanel({ node }: { node: CanvasNode }) {
   const canvas = useCanvas();
@@ -32,10 +38,8 @@ export function NodePanel({ node }: { node: CanvasNode }) {
     board.set({ freshNodeId: null, freshCaret: null });
     if (freshNodeId === node.id) revealPanel(canvas, node.id);
   }, [canvas, node.id]);
-  const definition = getNodeTypeDefinition(node.type);
-  const isMissing = !definition && !isBuiltinNodeType(node.type);
-  const OwnPanel = definition?.Panel;
-  if (node.type === "group" || definition?.hidePanel || isMissing) return null;
+  if (!hasPanel(node)) return null;
+  const OwnPanel = getNodeTypeDefinition(node.type)?.Panel;
   return (
     <div ref={panel} className="node-panel" data-canvas-no-zoom data-connecting={isConnecting || undefined}>
       {OwnPanel ? (

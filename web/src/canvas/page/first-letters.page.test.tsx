@@ -1,0 +1,241 @@
+import type {} from "@vitest/browser-playwright";
+import { afterEach, beforeAll, beforeEach, expect, inject, test } from "vitest";
+import { cdp, page, userEvent } from "vitest/browser";
+import { render } from "vitest-browser-react";
+import { registerBuiltinNodeTypes } from "../../project/model/builtin-node-types.ts";
+import type { NodeContext } from "../../project/model/node-context.ts";
+import { registerNodeTypes, unregisterNodeTypes } from "../../project/model/node-registry.ts";
+import type { CanvasNode, NodeMetadata } from "../../types/canvas.ts";
+import { setUiLanguage } from "../../ui/i18n/runtime.ts";
+import { NodeFrame } from "../nodes/node-frame.tsx";
+import { createBoard } from "../open/board.ts";
+import { CanvasContext } from "../open/canvas-context.ts";
+import { type OpenCanvas, openCanvas } from "../open/open-canvas.ts";
+import { CanvasSurface } from "../surface/canvas-surface.tsx";
+import { NodeControls } from "./node-controls.tsx";
+import { listenToKeys } from "./shortcuts.ts";
+import "../../app/styles.css";
+
+const PIXEL = "data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7";
+const node = (type: string, metadata: NodeMetadata = {}, x = 300): CanvasNode => ({
+  ...{ id: `${type}${x}`, type, title: type, position: { x, y: 100 }, width: 300, height: 200, metadata },
+});
+
+/** As plug-ins have them: one that is written in its node, and one with the panel of all pictures. */
+const Note = ({ ctx: { node, updateMetadata } }: { ctx: NodeContext }) =>
+  node.metadata.editing ? (
+    <textarea
+      aria-label="note"
+      value={`${node.metadata.content ?? ""}`}
+      onChange={({ target }) => updateMetadata({ content: target.value })}
+    />
+  ) : (
+    <p>{node.metadata.content}</p>
+  );
+const Film = ({ ctx: { node } }: { ctx: NodeContext }) => (
+  // biome-ignore lint/a11y/useMediaCaption: nobody speaks in it.
+  <video controls data-canvas-media aria-label="film" className="size-full" src={`${node.metadata.content}`} />
+);
+const size = { width: 1, height: 1 };
+
+let canvas: OpenCanvas;
+let stop = () => {};
+async function show(...nodes: CanvasNode[]) {
+  await page.viewport(1000, 800);
+  const content = { ...createBoard().getState(), nodes };
+  canvas = openCanvas({ projectId: "p", canvasId: "c", content, viewport: { x: 0, y: 0, k: 1 } });
+  await render(
+    <CanvasContext value={canvas}>
+      <div style={{ position: "fixed", inset: 0 }}>
+        <CanvasSurface Frame={NodeFrame} onDropFiles={() => undefined} />
+        <NodeControls />
+      </div>
+    </CanvasContext>,
+  );
+  await expect.poll(() => document.querySelectorAll("[data-node-id]").length).toBe(nodes.length);
+  stop = listenToKeys(canvas);
+}
+const state = () => canvas.board.getState();
+const click = ({ id }: CanvasNode) =>
+  page
+    .elementLocator(document.querySelector(`[data-node-id="${id}"]`) as HTMLElement)
+    .click({ position: { x: 20, y: 20 } });
+const select = (...nodes: CanvasNode[]) =>
+  canvas.board.set({ selectedNodeIds: new Set(nodes.map(({ id }) => id)), dialogNodeId: null });
+/** A moment in which nothing more comes. */
+const settled = () => new Promise((done) => setTimeout(done, 50));
+const wordsOf = ({ id }: CanvasNode) => {
+  const { content, prompt, composerContent } = canvas.board.node(id)?.metadata ?? {};
+  return { content, prompt, composerContent };
+};
+
+beforeAll(() => {
+  setUiLanguage("en-US");
+  registerBuiltinNodeTypes();
+});
+beforeEach(() =>
+  registerNodeTypes(
+    [
+      { type: "test:note", title: "Note", defaultSize: size, hidePanel: true, Content: Note },
+      { type: "test:picture", title: "Picture", defaultSize: size, useBuiltinPanel: { mode: "image" }, Content: Note },
+      { type: "test:film", title: "Film", defaultSize: size, Content: Film },
+    ],
+    "test",
+  ),
+);
+afterEach(() => {
+  stop();
+  canvas.dispose();
+  unregisterNodeTypes("test");
+});
+
+test.each([
+  ["text", { content: "A bay." }, "composerContent"],
+  ["image", { prompt: "A bay." }, "prompt"],
+  ["image", { content: PIXEL, composerContent: "A bay." }, "composerContent"],
+  ["video", { prompt: "A bay." }, "prompt"],
+  ["audio", { prompt: "A bay." }, "prompt"],
+  ["file", { prompt: "A bay." }, "prompt"],
+  ["config", { composerContent: "A bay." }, "composerContent"],
+  ["3d", { prompt: "A bay." }, "prompt"],
+  ["test:picture", { prompt: "A bay." }, "prompt"],
+] as const)("letters after a click on a node write at the end of its prompt: %s %o", async (type, metadata, field) => {
+  const one = node(type, metadata);
+  await show(one);
+  await click(one);
+  await userEvent.keyboard(" We see{Backspace}{Backspace}");
+  const before: NodeMetadata = metadata;
+  expect(wordsOf(one)[field]).toBe(`${before[field] ?? ""}We s`);
+  expect(state().nodes).toHaveLength(1);
+});
+
+test("without a panel they write in the text of a node, and else in the prompt that opens", async () => {
+  const [text, picture, note] = [
+    node("text", { content: "A bay" }),
+    node("image", {}, 0),
+    node("test:note", { content: "A" }, 650),
+  ];
+  await show(text, picture, note);
+  for (const [one, field, words] of [
+    [text, "content", "A bay, lit"],
+    [picture, "prompt", ", lit"],
+    [note, "content", "A, lit"],
+  ] as const) {
+    select(one);
+    await settled();
+    await userEvent.keyboard(", lit");
+    expect(wordsOf(one)[field]).toBe(words);
+    await userEvent.keyboard("{Escape}");
+  }
+});
+
+test("an input method begins with the first key, and its word stands in the prompt", async () => {
+  const one = node("image", { prompt: "A bay" });
+  await show(one);
+  await click(one);
+  await settled();
+  for (const text of ["n", "ni"]) {
+    await cdp().send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length });
+  }
+  await expect.element(page.getByRole("application")).toHaveTextContent("ni");
+  expect(wordsOf(one).prompt).toBe("A bay");
+  await cdp().send("Input.insertText", { text: "你" });
+  await expect.element(page.getByRole("textbox")).toHaveFocus();
+  await cdp().send("Input.insertText", { text: "好" });
+  expect(wordsOf(one).prompt).toBe("A bay你好");
+});
+
+test("all other keys are still the canvas's", async () => {
+  const [one, other] = [node("image", { prompt: "A bay" }), node("image", {}, 650)];
+  await show(one, other);
+  await click(one);
+  await settled();
+  await userEvent.keyboard("{Enter}{ArrowLeft}{Home} {Alt>}x{/Alt}{Control>}b{/Control}");
+  expect(wordsOf(one).prompt).toBe("A bay");
+  await userEvent.keyboard("{Control>}cv{/Control}");
+  await expect.poll(() => state().nodes.map(({ title }) => title)).toEqual(["image", "image", "image Copy"]);
+  await userEvent.keyboard("{Control>}z{/Control}");
+  expect(state().nodes).toHaveLength(2);
+  await click(one);
+  await settled();
+  await userEvent.keyboard("{Delete}");
+  expect(state().nodes).toEqual([other]);
+  await click(other);
+  await settled();
+  await userEvent.keyboard("{Control>}a{/Control}{Backspace}");
+  expect(state().nodes).toEqual([]);
+});
+
+test("with several nodes, while references are chosen and beneath an editor letters do nothing", async () => {
+  const [one, other] = [node("image", { content: PIXEL }), node("text", { content: "x" }, 650)];
+  await show(one, other);
+  select(one, other);
+  await settled();
+  await userEvent.keyboard("a");
+  select(one);
+  canvas.board.set({ referenceTargetId: one.id });
+  await settled();
+  await userEvent.keyboard("b");
+  canvas.board.set({ referenceTargetId: null, editor: { kind: "info", nodeId: one.id } });
+  await expect.element(page.getByRole("dialog")).toBeVisible();
+  await userEvent.keyboard("c");
+  canvas.board.set({ editor: null });
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
+  expect([wordsOf(one).composerContent, wordsOf(other).content]).toEqual([undefined, "x"]);
+  expect(state()).toMatchObject({ dialogNodeId: null, editedTextId: null });
+});
+
+test("a text isn't opened while it is written, nor by itself when it is done", async () => {
+  const waiting = node("text", {
+    status: "loading",
+    content: "Once",
+    texts: [{ id: "a", status: "loading", content: "Once" }],
+  });
+  await show(waiting);
+  const field = page.getByRole("textbox", { name: "text", exact: true });
+  const frame = page.elementLocator(document.querySelector("[data-node-id]") as HTMLElement);
+  await frame.dblClick();
+  select(waiting);
+  await settled();
+  await userEvent.keyboard("a");
+  expect(field.query()).toBeNull();
+
+  const done = { status: "success" as const, content: "Once upon" };
+  canvas.board.settle({ nodes: [{ ...waiting, metadata: { ...done, texts: [{ id: "a", ...done }] } }] });
+  await expect.element(page.getByText("Once upon")).toBeVisible();
+  expect(field.query()).toBeNull();
+  await userEvent.keyboard("!");
+  expect(wordsOf(waiting).content).toBe("Once upon!");
+
+  // Somebody has it written anew meanwhile.
+  canvas.board.settle({ nodes: [waiting] });
+  await expect.element(field).not.toBeInTheDocument();
+  canvas.board.settle({ nodes: [{ ...waiting, metadata: done }] });
+  await expect.element(page.getByText("Once upon")).toBeVisible();
+  expect(field.query()).toBeNull();
+  await frame.dblClick();
+  await expect.element(field).toHaveFocus();
+});
+
+test("a film that was clicked keeps its player's keys, and letters write in its prompt", async () => {
+  // Only in a whole file can it be moved.
+  const file = await fetch(`${inject("standIns")}/media/film.mp4`);
+  const src = URL.createObjectURL(await file.blob());
+  const film = node("test:film", { content: src });
+  await show(film);
+  const player = page.getByLabelText("film", { exact: true }).element() as HTMLVideoElement;
+  await expect.poll(() => player.readyState).toBeGreaterThan(0);
+  await click(film);
+  await settled();
+  const wasPaused = player.paused;
+  await userEvent.keyboard(" ");
+  await expect.poll(() => player.paused).toBe(!wasPaused);
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(() => player.paused).toBe(wasPaused);
+  await userEvent.keyboard("{End}");
+  expect(player.currentTime).toBe(player.duration);
+  await userEvent.keyboard("{Home}{ArrowRight}{ArrowDown}");
+  expect([player.currentTime / player.duration, player.volume]).toEqual([expect.closeTo(0.01), expect.closeTo(0.95)]);
+  await userEvent.keyboard("a bay");
+  expect(wordsOf(film).prompt).toBe("a bay");
+});
