@@ -95,8 +95,10 @@ test.each<[what: string, meanwhile: () => void, follows: boolean]>([
   ["chooses references", look({ referenceTargetId: "photo" }), false],
   ["has an editor open", look({ editor: { kind: "mask", nodeId: "photo" } }), false],
   ["has a menu open", withElement("<div role=menu></div>"), false],
-  ["writes", withElement("<input>"), false],
-  ["waits in the agent's locked text box", withElement('<div tabindex="-1" contenteditable="false"></div>'), true],
+  ["is about to write in a node", withElement("<div class=canvas-node><input></div>"), false],
+  ["writes", withElement("<div contenteditable>A bay</div>"), false],
+  ["waits in the agent's locked text box", withElement("<div tabindex=-1 contenteditable=false>A bay</div>"), true],
+  ["has the caret in the agent's empty text box", withElement("<div contenteditable></div>"), true],
   ["has moved the view", () => canvas.camera.set({ x: 1, y: 0, k: 1 }), false],
   ["sees the view moved by the program", () => canvas.camera.flyTo({ x: 1, y: 0, k: 1 }, 0), true],
 ])("who %s", (_, meanwhile, follows) => {

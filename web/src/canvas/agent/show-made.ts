@@ -9,6 +9,14 @@ const WRITING = "input,textarea,[contenteditable]:not([contenteditable=false])";
 /** The lists of shots and elements are always there. */
 const MENU = "[role=menu],[role=dialog],[role=listbox]:not([data-canvas-shortcuts])";
 
+/** The caret alone says nothing beside the canvas: the agent's own text box has it from one prompt to the next. */
+function isWriting(): boolean {
+  const field = document.activeElement;
+  if (!field?.matches(WRITING)) return false;
+  const text = "value" in field ? String(field.value) : field.textContent;
+  return field.closest(".canvas-node") !== null || text.trim() !== "";
+}
+
 /** The nodes, and whatever they were made of, however far back. */
 function withOrigins({ board }: OpenCanvas, nodeIds: readonly string[]): ReadonlySet<string> {
   const { connections } = board.getState();
@@ -22,7 +30,7 @@ function isLookingOn(canvas: OpenCanvas, made: readonly string[]): boolean {
   const { selectedNodeIds, dialogNodeId, ...now } = canvas.board.getState();
   if (now.draggingNode || now.resizingNode || now.boxSelection || now.connecting) return false;
   if (now.editor || now.referenceTargetId || now.selectedConnectionId) return false;
-  if (document.activeElement?.matches(WRITING) || document.querySelector(MENU)) return false;
+  if (isWriting() || document.querySelector(MENU)) return false;
   const selected = [...selectedNodeIds];
   if (!dialogNodeId && isOwnSelection(canvas.canvasId, selected)) return true;
   const origins = withOrigins(canvas, made);
