@@ -16,8 +16,12 @@ export async function* filesBelow(folder: string): AsyncGenerator<string> {
 /** macOS and Windows leave these in whatever folder somebody looks at. */
 export const isLeftByLooking = (name: string): boolean => name === ".DS_Store" || name.toLowerCase() === "desktop.ini";
 
-/** False for a folder that holds others at most. What can't be read is there. */
+/** False for a folder that holds others at most. What can't be read may hold some. */
 export async function holdsFiles(folder: string): Promise<boolean> {
-  for await (const path of filesBelow(folder)) if (!isLeftByLooking(basename(path))) return true;
-  return false;
+  try {
+    for await (const path of filesBelow(folder)) if (!isLeftByLooking(basename(path))) return true;
+    return false;
+  } catch {
+    return true;
+  }
 }

@@ -2,7 +2,7 @@ import { mkdir, readFile, realpath, stat } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
 import { appFolders } from "../app-folders.ts";
 import { holdsFiles } from "../files-below.ts";
-import { isMissing, isMissingError, withinRoot, writeAtomic } from "./files.ts";
+import { isMissing, withinRoot, writeAtomic } from "./files.ts";
 import { readManifestAt } from "./manifest.ts";
 
 /**
@@ -20,8 +20,8 @@ async function readNote(home: string): Promise<string[] | undefined> {
   }
 }
 
-/** Also when it was only made again, without anything in it. What can't be read is there. */
-const isGone = (home: string): Promise<boolean> => holdsFiles(home).then((holds) => !holds, isMissingError);
+/** Also when it was only made again, without anything in it. */
+const isGone = async (home: string): Promise<boolean> => (await isMissing(home)) || !(await holdsFiles(home));
 
 const diskOf = (path: string): Promise<number | undefined> =>
   stat(path).then(
@@ -44,7 +44,9 @@ async function guessHomes(home: string, recorded: readonly string[]): Promise<st
   const guessed: string[] = [];
   for (const one of candidates) {
     const place = dirname(one);
-    const isUsual = place === dirname(home) || ["home", "Users"].includes(basename(place));
+    // Beside a home that lies at the very top there are disks.
+    const isBeside = place === dirname(home) && place !== dirname(place);
+    const isUsual = isBeside || ["home", "Users"].includes(basename(place));
     if (isUsual && (await isMissing(one)) && !(await isMissing(place))) guessed.push(one);
   }
   return guessed;

@@ -4,6 +4,7 @@ import { MEMORY_BUDGETS } from "#lib/agent/memory-limits.ts";
 import { SerialQueues } from "#lib/serial-queues.ts";
 import { isMissingError, isRegularFile, resolveInside, writeAtomic } from "../../assets/files.ts";
 import { MANIFEST_DIRECTORY } from "../../assets/manifest.ts";
+import { workspaceQueues } from "../../assets/workspace-queues.ts";
 import { rename } from "../../busy-files.ts";
 
 const USER_FILE = "MEMORY.md";
@@ -49,7 +50,7 @@ export function createAgentMemory(folder: string) {
     async writeProject(workspace: string, mode: MemoryWriteMode, content: string): Promise<void> {
       await projectFile(workspace);
       const found = await stat(workspace).catch(() => undefined);
-      if (!found) throw new Error(NO_WORKSPACE);
+      if (!found || (await workspaceQueues.isAway(workspace))) throw new Error(NO_WORKSPACE);
       if (!found.isDirectory()) throw new Error("项目工作区路径不是目录");
       await inTurn(async () => {
         await moveFormerMemory(workspace);
