@@ -81,6 +81,13 @@ export class Program {
     return page;
   }
 
+  /** Takes playwright off its pages, until one is asked for again; gives the debugging port. */
+  async letGo(): Promise<number> {
+    if (!this.running) throw new Error("The program does not run");
+    await this.running.browser?.close();
+    return this.running.port;
+  }
+
   /** A question or a folder list of the program: a small window with that title. */
   dialog(title: string): Promise<Page> {
     return this.find(async (candidate) => (await candidate.title().catch(() => "")) === title);
