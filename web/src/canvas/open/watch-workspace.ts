@@ -1,4 +1,4 @@
-import { forgetProjectFiles, lookForMissingFiles } from "../../project/media/project-files.ts";
+import { forgetProjectFiles, readFilesAnew } from "../../project/media/project-files.ts";
 import type { ProjectStore } from "../../project/store/project-store.ts";
 
 interface Projects {
@@ -15,7 +15,7 @@ export function watchWorkspace(projectId: string, projects: Projects): () => voi
   const watch = () => {
     const path = projects.getState().projects.find(({ id }) => id === projectId)?.workspacePath;
     if (!path || path === watched) return;
-    if (watched) lookForMissingFiles(projectId);
+    if (watched) readFilesAnew(projectId);
     watched = path;
     host.watch(projectId, path).then((answer) => answer.ok || failed(answer.error), failed);
   };

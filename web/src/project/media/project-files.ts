@@ -67,13 +67,13 @@ export const dropProjectFileUrl = (ref: AssetId): void => files.changed(keyOf(re
 export const forgetProjectFiles = (projectId: string): void =>
   files.forget((key) => key.startsWith(keyOf({ projectId, assetId: "" })));
 
-/** The project has another folder: what wasn't found in the old one may lie there. */
-export function lookForMissingFiles(projectId: string): void {
-  const found = new Set(files.keys());
-  for (const [key, listeners] of [...followers]) {
-    if (found.has(key) || !key.startsWith(keyOf({ projectId, assetId: "" }))) continue;
+/** The project has another folder: what wasn't found in the old one may lie there, and what was may be newer. */
+export function readFilesAnew(projectId: string): void {
+  const start = keyOf({ projectId, assetId: "" });
+  for (const key of new Set([...files.keys(), ...followers.keys()])) {
+    if (!key.startsWith(start)) continue;
     files.changed(key);
-    for (const listener of [...listeners]) listener({ type: "changed" });
+    for (const listener of [...(followers.get(key) ?? [])]) listener({ type: "changed" });
   }
 }
 

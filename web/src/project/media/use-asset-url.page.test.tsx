@@ -4,7 +4,7 @@ import type { ProjectAssetChange, ProjectAssetRecord } from "../../lib/assets/re
 import type { LumavaneBridge } from "../../lib/desktop/types.ts";
 import type { AssetRef } from "../../types/media.ts";
 import { useProjectStore } from "../store/project-store.ts";
-import { lookForMissingFiles } from "./project-files.ts";
+import { readFilesAnew } from "./project-files.ts";
 import { useAssetUrl } from "./use-asset-url.ts";
 
 afterEach(() => {
@@ -44,12 +44,14 @@ test("an address follows its file: there, gone, back again", async () => {
   await expect.poll(() => result.current.status).toBe("ready");
   expect(reads).toBe(2);
 
-  // The user has chosen another folder for the project: only what isn't there yet is looked for.
-  lookForMissingFiles("u");
+  // The user has chosen another folder for the project.
+  const { url } = result.current;
+  await act(() => readFilesAnew("u"));
+  await expect.poll(() => result.current.url).not.toBe(url);
   await act(() => emit({ type: "missing", ref }));
-  await act(() => lookForMissingFiles("u"));
+  await act(() => readFilesAnew("u"));
   await expect.poll(() => result.current.status).toBe("ready");
-  expect(reads).toBe(3);
+  expect(reads).toBe(4);
 });
 
 test("an address of an earlier page is never asked for", async () => {
