@@ -160,8 +160,9 @@ export function useMentionPicker<M extends Mention>({
 }
 
 const ROW_HEIGHT = 48;
-/** How many rows are drawn above and below what is seen. */
-const BEYOND = 4;
+/** How many rows beyond what is seen are drawn at least, and how many more whenever those run out. */
+const LEAST = 2;
+const MORE = 8;
 
 interface MentionListProps<M extends Mention> {
   groups: readonly MentionGroup<M>[];
@@ -183,17 +184,18 @@ const MentionList = <M extends Mention>({ groups, ...props }: MentionListProps<M
 
 /** Which rows are near the view of the popover that they scroll in: the first one, and the one after the last. */
 function useNearRows(list: RefObject<HTMLElement | null>): readonly [first: number, end: number] {
-  const [near, setNear] = useState<readonly [number, number]>([0, 2 * BEYOND]);
+  const [near, setNear] = useState<readonly [number, number]>([0, MORE]);
   const look = useRef(() => {
     const view = list.current?.closest("[data-slot=anchored-popover]")?.getBoundingClientRect();
     if (!list.current || !view) return;
-    const above = (view.top - list.current.getBoundingClientRect().top) / ROW_HEIGHT;
-    // In steps, so that a turn of the wheel seldom draws anything anew.
-    const first = BEYOND * Math.floor(above / BEYOND - 1);
-    const end = first + BEYOND * Math.ceil(view.height / ROW_HEIGHT / BEYOND + 3);
-    setNear((now) => (now[0] === first && now[1] === end ? now : [first, end]));
+    const { top, bottom } = list.current.getBoundingClientRect();
+    const first = Math.floor((Math.max(view.top, top) - top) / ROW_HEIGHT) - LEAST;
+    const end = Math.ceil((Math.min(view.bottom, bottom) - top) / ROW_HEIGHT) + LEAST;
+    setNear((now) =>
+      Math.max(0, first) >= now[0] && end <= now[1] ? now : [Math.max(0, first - MORE), Math.max(0, end) + MORE],
+    );
   });
-  // Also without a scroll: what stands above may have gone with another letter.
+  // Also without a scroll: what stood above may have gone with another letter.
   useEffect(() => look.current());
   useEffect(() => {
     const view = list.current?.closest("[data-slot=anchored-popover]");
@@ -212,10 +214,9 @@ function MentionRows<M extends Mention>({
 }: Omit<MentionListProps<M>, "groups"> & { mentions: readonly M[] }) {
   const list = useRef<HTMLDivElement>(null);
   const activeRow = useRef<HTMLButtonElement>(null);
-  const [first, end] = useNearRows(list);
+  const [from, end] = useNearRows(list);
   const activeAt = active ? mentions.indexOf(active) : -1;
-  const from = Math.max(0, first);
-  const rows = mentions.slice(from, Math.max(0, end)).map((mention, index) => ({ mention, row: from + index }));
+  const rows = mentions.slice(from, end).map((mention, index) => ({ mention, row: from + index }));
   if (active && activeAt >= 0 && !rows.some(({ row }) => row === activeAt)) {
     // Readers of the screen go by this order.
     rows.splice(activeAt < from ? 0 : rows.length, 0, { mention: active, row: activeAt });
