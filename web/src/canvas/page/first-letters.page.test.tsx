@@ -2,6 +2,8 @@ import type {} from "@vitest/browser-playwright";
 import { afterEach, beforeAll, beforeEach, expect, inject, test } from "vitest";
 import { cdp, page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
+import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
+import { normalizeChannel } from "../../generation/config/channels.ts";
 import { registerBuiltinNodeTypes } from "../../project/model/builtin-node-types.ts";
 import type { NodeContext } from "../../project/model/node-context.ts";
 import { registerNodeTypes, unregisterNodeTypes } from "../../project/model/node-registry.ts";
@@ -238,4 +240,41 @@ test("a film that was clicked keeps its player's keys, and letters write in its 
   expect([player.currentTime / player.duration, player.volume]).toEqual([expect.closeTo(0.01), expect.closeTo(0.95)]);
   await userEvent.keyboard("a bay");
   expect(wordsOf(film).prompt).toBe("a bay");
+});
+
+test("who chooses a model with the mouse types on in the prompt of its node, and with the keys goes on from there", async () => {
+  const { config } = useAiConfigStore.getState();
+  const models = ["one", "two"].map((name) => ({ name, capability: "image" as const }));
+  useAiConfigStore.setState({ config: { ...config, channels: [normalizeChannel({ id: "c", models })] } });
+  const [picture, recipe] = [
+    node("image", { model: "c::one", prompt: "A bay" }),
+    node("config", { model: "c::one" }, 0),
+  ];
+  await show(picture, recipe);
+  const button = (name: string) => page.getByRole("button", { name, exact: true });
+  const choose = async (nodeId: string, name: string) => {
+    const frame = page.elementLocator(document.querySelector(`[data-node-id="${nodeId}"]`) as HTMLElement);
+    await frame.getByRole("button", { name: /^(one|two)$/ }).click();
+    await page
+      .getByRole("dialog")
+      .getByText(new RegExp(`^${name}`))
+      .click();
+    await settled();
+  };
+  await click(picture);
+  await choose(picture.id, "two");
+  await userEvent.keyboard(", lit");
+  expect(canvas.board.node(picture.id)?.metadata).toMatchObject({ model: "c::two", prompt: "A bay, lit" });
+
+  // First without a panel, then with the one that the letters have opened.
+  await choose(recipe.id, "two");
+  await userEvent.keyboard("A fox");
+  await choose(recipe.id, "one");
+  await userEvent.keyboard(" in snow");
+  expect(canvas.board.node(recipe.id)?.metadata).toMatchObject({ model: "c::one", composerContent: "A fox in snow" });
+
+  await button("one").click();
+  await userEvent.keyboard("two{Enter}");
+  await expect.element(button("two").first()).toHaveFocus();
+  useAiConfigStore.setState({ config });
 });

@@ -1,4 +1,4 @@
-import { takeFocusFrom } from "../open/gestures/press.ts";
+import { takeFocusFrom, workInNode } from "../open/gestures/press.ts";
 import type { OpenCanvas } from "../open/open-canvas.ts";
 
 /** The prompt in the panel below a node, while that is open. */
@@ -19,6 +19,7 @@ export function writeOnAfterPress(canvas: OpenCanvas, nodeId: string): void {
   if (document.activeElement?.matches(":focus-visible")) return;
   // The list gives the focus back to its button when it closes.
   setTimeout(() => {
+    workInNode(canvas, nodeId);
     const prompt = openPrompt(canvas, nodeId);
     if (prompt) goOnIn(prompt);
     else takeFocusFrom(document.body);
