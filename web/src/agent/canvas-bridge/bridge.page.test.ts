@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { writeText } from "../../canvas/open/actions/change-node.ts";
 import { canvasHost } from "../../canvas/open/canvas-host.ts";
 import { openSession } from "../../canvas/open/canvas-session.ts";
+import { NODE_GONE } from "../../generation/tasks/record.ts";
 import { useRemoteTaskStore } from "../../generation/tasks/task-store.ts";
 import type { AgentCanvasChange } from "../../lib/desktop/agent-canvas.ts";
 import { createCanvasNode } from "../../project/model/node-factory.ts";
@@ -182,6 +183,11 @@ test("while the agent works, everything that its tools read is told as it change
     expect(lists("setGenerationStatus").at(-1)).toMatchObject([{ nodeId: "n", status: "pending", terminal: false }]);
     expect(changes().at(-1)?.nodes?.ids).toEqual(["n"]);
   });
+  // Whoever reads only that it failed orders it once more.
+  const ended = { status: "interrupted", error: NODE_GONE, target: { ...target, nodeId: "deleted" } };
+  useRemoteTaskStore.setState({ tasks: [{ ...(task as object), ...ended } as never] });
+  const error = expect.stringContaining("撤销删除会带回结果");
+  await vi.waitFor(() => expect(lists("setGenerationStatus").at(-1)).toMatchObject([{ terminal: true, error }]));
   useAgentSessionsStore.getState().setStatus("s", "idle");
   await new Promise((resolve) => setTimeout(resolve, 700));
   const told = agent.calls.length;
