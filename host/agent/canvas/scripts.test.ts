@@ -110,7 +110,14 @@ test("an asset is one entity by its name, whose free places take pictures of the
   ]);
   expect(await asset("Mia", { refNodeIds: ["p", "q"] })).toContain("空参考槽不足：空槽 1 个 < 待绑节点 2 个");
   expect(await asset("Mia", { refNodeIds: ["s"] })).toContain("refNodeIds 含不存在或不能作为图片参考的节点：s");
-  expect(await asset("Leo", { generate: true })).toContain("；已有参考图，跳过生成。");
+  for (const [generate, found] of [
+    [true, "；已有参考图，跳过生成。"],
+    [false, "；已有参考图。"],
+  ] as const) {
+    const said = await asset("Leo", { generate, appearance: "Red coat" });
+    expect(said).toContain(found);
+    expect(said).toContain("实体名「Leo」。分镜图仍会使用旧参考图。要换造型：");
+  }
   sent();
 
   const said = await asset("Foreign", { generate: true, imagePrompt: "Hero", count: 99 });

@@ -124,13 +124,13 @@ export const createScriptAssetTool = (tools: CanvasTools): ToolDefinition =>
         const said = `${head}；已绑定 ${pictures.length} 个画布参考图（source=canvas，不触发生成）。${use}`;
         return send(said, ...assigned);
       }
+      if (slots.some(({ state }) => state === "ready")) {
+        return send(`${head}；已有参考图${generate ? "，跳过生成" : ""}。${use}。${NEW_LOOK}`);
+      }
       if (!generate) {
-        if (slots.some(({ state }) => state === "ready")) return send(`${head}；已有参考图。${use}。${NEW_LOOK}`);
         const state = existing ? "未生成参考图" : "槽位已建、未生成参考图";
         return send(`${head}；${state}（默认不生成，用户明确许可后传 generate=true）。${use}`);
       }
-      if (slots.some(({ state }) => state === "ready"))
-        return send(`${head}；已有参考图，跳过生成。${use}。${NEW_LOOK}`);
       const running = nodes.find(
         (node) => fieldsOf(node.metadata.scriptEntityRef)?.entityId === entityId && isAtWork(node),
       );
@@ -167,7 +167,7 @@ export const createScriptAssetTool = (tools: CanvasTools): ToolDefinition =>
     },
   });
 
-/** What the entity's new words don't change. */
+/** New words change no picture: whoever believes it pays for storyboard images with the old look. */
 const NEW_LOOK =
   "分镜图仍会使用旧参考图。要换造型：用 canvas_run_generation 从旧参考图改出新图，以新实体名和 refNodeIds 绑定，再把相关镜头的 entityRefs 改为新实体名";
 
