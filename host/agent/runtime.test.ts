@@ -201,7 +201,7 @@ test("a service's refusal is told in its words, and the key that it repeats is k
   const said = JSON.stringify(agent.payloads("agent", "message_end").at(-1));
   expect(said).toContain("wrong key: [redacted]");
   const folder = join(agent.home, "agent-sessions");
-  const [file = ""] = await readdir(folder);
+  const file = (await readdir(folder)).find((name) => name.endsWith(".jsonl")) ?? "";
   const stored = await readFile(join(folder, file), "utf8");
   expect(stored).toContain("wrong key: [redacted]");
   expect(stored + JSON.stringify(agent.payloads("agent", "agent_end"))).not.toContain(agent.config.apiKey);

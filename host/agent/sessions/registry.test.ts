@@ -36,7 +36,7 @@ test("a conversation is answered, kept in one file and goes on after a restart",
   await first.registry.dispose();
 
   const folder = join(home, "agent-sessions");
-  const [name = "", ...others] = await readdir(folder);
+  const [name = "", ...others] = (await readdir(folder)).filter((file) => file.endsWith(".jsonl"));
   expect(others).toEqual([]);
   expect((await stat(join(folder, name))).mode & 0o777).toBe(0o600);
   expect((await readFile(join(folder, name), "utf8")).split("\n")[0]).toContain('"version":3');

@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { fieldsOf, isOptional, isText } from "#lib/agent/plain.ts";
-import { publish, removeLeftovers, stageContent } from "../../assets/files.ts";
+import { isMissingError, publish, removeLeftovers, stageContent } from "../../assets/files.ts";
 import type { StoredSession } from "./session-files.ts";
 
 /** What was read of a conversation when its file had that size and time. */
@@ -39,9 +39,12 @@ export class SummaryFile {
     this.#restMs = restMs;
   }
 
-  /** Nothing when a newer version of the program has written it, which may still be used. */
+  /** Nothing when it isn't to be written: it belongs to a newer version of the program, or can't be looked at now. */
   async read(): Promise<ReadonlyMap<string, Summary> | undefined> {
-    const text = await readFile(join(this.#folder, NAME), "utf8").catch(() => "");
+    const text = await readFile(join(this.#folder, NAME), "utf8").catch((failure) =>
+      isMissingError(failure) ? "" : undefined,
+    );
+    if (text === undefined) return undefined;
     let stored: Record<string, unknown> | undefined;
     try {
       stored = fieldsOf(JSON.parse(text));
