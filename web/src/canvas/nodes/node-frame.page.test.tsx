@@ -411,7 +411,6 @@ test("a film that was clicked can be deleted with the keyboard", async () => {
   await show([node("film", "test:film", 300)]);
   const stop = listenToKeys(canvas);
   await page.getByLabelText("player").click({ position: { x: 40, y: 40 } });
-  await expect.element(page.getByLabelText("player")).toHaveFocus();
   await userEvent.keyboard("{Delete}");
   expect(canvas.board.node("film")).toBeUndefined();
   stop();

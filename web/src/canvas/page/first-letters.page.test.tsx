@@ -132,8 +132,8 @@ test("without a panel they write in the text of a node, and else in the prompt t
 });
 
 test("an input method begins with the first key, and its word stands in the prompt", async () => {
-  const one = node("image", { prompt: "A bay" });
-  await show(one);
+  const [one, text] = [node("image", { prompt: "A bay" }), node("text", {}, 650)];
+  await show(one, text);
   await click(one);
   await settled();
   for (const text of ["n", "ni"]) {
@@ -145,6 +145,14 @@ test("an input method begins with the first key, and its word stands in the prom
   await expect.element(page.getByRole("textbox")).toHaveFocus();
   await cdp().send("Input.insertText", { text: "好" });
   expect(wordsOf(one).prompt).toBe("A bay你好");
+
+  // Also after a press in its toolbar.
+  select(text);
+  await page.getByRole("button", { name: "Increase font size" }).click();
+  await settled();
+  await cdp().send("Input.imeSetComposition", { text: "hao", selectionStart: 3, selectionEnd: 3 });
+  await cdp().send("Input.insertText", { text: "好" });
+  await expect.poll(() => wordsOf(text).content).toBe("好");
 });
 
 test("all other keys are still the canvas's", async () => {

@@ -1,6 +1,7 @@
 import { Z_LAYERS } from "../../ui/controls/layers.ts";
 import { fieldToWriteIn, nodeToWriteIn } from "../nodes/write-in-node.ts";
 import { isEditableTarget } from "../open/gestures/editable.ts";
+import { OWN_INPUT } from "../open/gestures/press.ts";
 import type { OpenCanvas } from "../open/open-canvas.ts";
 import { goOnIn, openPrompt } from "../prompt/open-prompt.ts";
 import { passToPlayer } from "./player-keys.ts";
@@ -40,6 +41,13 @@ function endOfWords(canvas: OpenCanvas, nodeId: string): { left: number; top: nu
   return last ? { left: last.right, top: last.top + (last.height - LINE) / 2 } : prompt.getBoundingClientRect();
 }
 
+/** Whether nothing is done there with the keys: it was clicked, and has the focus only for that. */
+function isLeft(element: Element | null): boolean {
+  if (element === document.body) return true;
+  const isClicked = element?.matches(":is(button,video,audio):not(:focus-visible,[aria-expanded=true])");
+  return isClicked === true && !element?.closest(OWN_INPUT);
+}
+
 /**
  * Has the focus while a node is selected and nothing else wants it. Whoever types then means the node's words, and an
  * input method begins only where the focus was before the key came. It is no text field, so all other keys are still the
@@ -65,21 +73,18 @@ export function catchFirstLetters(canvas: OpenCanvas): () => void {
   let isPressed = false;
   let isTouched = false;
   let composedFor: string | null = null;
-  /** The one that had the focus before: no input method begins there. */
+  /** The one that was clicked: no input method begins there, but it has keys of its own. */
   let player: HTMLMediaElement | null = null;
   let timer = 0;
   const take = () => {
     if (composedFor) return;
     const node = isPressed || isTouched || isEditableTarget(document.body) ? undefined : nodeToWriteIn(canvas);
-    const { activeElement, body } = document;
+    const { activeElement } = document;
     if (!node) return activeElement === catcher && catcher.blur();
     catcher.ariaLabel = node.title;
-    // Who came to a player by the keyboard goes on from button to button.
-    const clicked =
-      activeElement instanceof HTMLMediaElement && !activeElement.matches(":focus-visible") && activeElement;
     // A text that was selected to be copied stays so.
-    if ((activeElement !== body && !clicked) || getSelection()?.isCollapsed === false) return;
-    player = clicked || null;
+    if (!isLeft(activeElement) || getSelection()?.isCollapsed === false) return;
+    player = activeElement instanceof HTMLMediaElement ? activeElement : null;
     catcher.focus({ preventScroll: true });
   };
   const takeSoon = () => {
