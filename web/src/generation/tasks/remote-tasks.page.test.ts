@@ -151,12 +151,18 @@ test("a sign-in page in place of a film is waited out, wherever it stands", asyn
   expect(await one.sent("POST")).toHaveLength(1);
 });
 
-test("a film that no page may read is shown from its address", async () => {
+test("a film that no page may read is shown from its address, as soon as anybody looks", async () => {
+  const hidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
   const one = room("closed", FILM);
   await one.user.setTasks("running");
   const { remoteTaskId } = await one.start();
   const film = `${inject("standIns")}/closed/media/film.mp4?of=bay`;
   await one.user.answerNext({ body: { id: remoteTaskId, status: "completed", video_url: film } });
+  await expect.poll(() => one.record()?.phase).toBe("downloading");
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  expect(one.record()?.status).toBe("pending");
+  hidden.mockRestore();
+  document.dispatchEvent(new Event("visibilitychange"));
   await one.ended("succeeded");
   expect(one.node().metadata).toMatchObject({ status: "success", content: film, durationMs: 3000 });
 });
