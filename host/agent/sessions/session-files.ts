@@ -86,7 +86,8 @@ export class SessionFiles {
     const files = (await this.#names()).map((name) => join(this.folder, name));
     this.#loading ??= this.#load();
     await this.#loading;
-    for (const file of this.#readings.keys()) if (!files.includes(file)) this.#readings.delete(file);
+    const present = new Set(files);
+    for (const file of this.#readings.keys()) if (!present.has(file)) this.#readings.delete(file);
     // At the same time for all: one after another, hundreds take longer than they need.
     const before = async (file: string) => this.#readBefore(file, await stat(file))?.session;
     const known = await Promise.all(files.map((file) => before(file).catch(() => undefined)));
