@@ -6,8 +6,7 @@ import { revealMade } from "../open/view/reveal-panel.ts";
 import { isOwnSelection } from "./own-selection.ts";
 
 const WRITING = "input,textarea,[contenteditable]:not([contenteditable=false])";
-/** The lists of shots and elements are always there. */
-const MENU = "[role=menu],[role=dialog],[role=listbox]:not([data-canvas-shortcuts])";
+const MENU = "[role=menu],[role=dialog],[role=listbox]";
 
 /** The caret alone says nothing beside the canvas: the agent's own text box has it from one prompt to the next. */
 function isWriting(): boolean {
