@@ -22,15 +22,26 @@ const lookOf = (kind: ReferenceInput["type"], url: string | undefined): Pick<Men
 
 const iconOf = (kind: ReferenceInput["type"]) => createElement(KIND_ICONS[kind], { className: "size-4" });
 
-const assetMention = (asset: AssetCandidate): MentionCandidate => ({
-  id: `asset:${asset.assetId}`,
-  name: asset.title,
-  detail: translate(`canvas.composer.assetTag.${asset.kind}`),
-  ...lookOf(asset.kind, asset.kind === "image" ? asset.coverUrl : undefined),
-  ...(asset.assetRef && { thumbnail: createElement(Cover, { medium: asset, fallback: iconOf(asset.kind) }) }),
-  search: `${asset.title} ${asset.kind}`,
-  makeChip: () => assetMentionChip(asset.assetId, asset),
-});
+function assetMentions(assets: readonly AssetCandidate[]): MentionCandidate[] {
+  const lookOfKind = (kind: AssetCandidate["kind"]) => ({
+    detail: translate(`canvas.composer.assetTag.${kind}`),
+    fallback: iconOf(kind),
+  });
+  const looks = { image: lookOfKind("image"), video: lookOfKind("video") };
+  return assets.map((asset) => {
+    const { assetId, kind, title, coverUrl, assetRef } = asset;
+    const { detail, fallback } = looks[kind];
+    return {
+      id: `asset:${assetId}`,
+      name: title,
+      detail,
+      ...lookOf(kind, kind === "image" ? coverUrl : undefined),
+      thumbnail: assetRef && createElement(Cover, { medium: asset, fallback }),
+      search: `${title} ${kind}`,
+      makeChip: () => assetMentionChip(assetId, asset),
+    };
+  });
+}
 
 /** The library, which may be long: its list is made when "@" first asks for it, and not anew with every letter. */
 export function assetGroup(assets: readonly AssetCandidate[]): CandidateGroup {
@@ -38,7 +49,7 @@ export function assetGroup(assets: readonly AssetCandidate[]): CandidateGroup {
   return {
     title: translate("canvas.composer.groupAssets"),
     get mentions() {
-      made ??= assets.map(assetMention);
+      made ??= assetMentions(assets);
       return made;
     },
   };

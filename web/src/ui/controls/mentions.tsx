@@ -65,7 +65,7 @@ function matching<M extends Mention>(groups: readonly MentionGroup<M>[], query: 
   return groups
     .map(({ title, mentions }) => ({
       title,
-      mentions: mentions.filter(({ search }) => searchable(search).includes(wanted)),
+      mentions: wanted ? mentions.filter(({ search }) => searchable(search).includes(wanted)) : mentions,
     }))
     .filter(({ mentions }) => mentions.length > 0);
 }
