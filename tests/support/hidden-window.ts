@@ -37,7 +37,9 @@ export async function whileHidden(program: Program, work: (page: Page) => Promis
     }
   };
   const evaluate = async (code: unknown, given?: unknown) => {
-    const expression = `(${code})(${JSON.stringify(given)})`;
+    // In a list JSON would make null of what isn't there.
+    const list = Array.isArray(given) && `[${given.map((one) => JSON.stringify(one)).join()}]`;
+    const expression = `(${code})(${list || JSON.stringify(given)})`;
     const answer = await send("Runtime.evaluate", { expression, awaitPromise: true, returnByValue: true });
     if (answer.exceptionDetails) throw new Error(answer.exceptionDetails.exception?.description);
     return answer.result.value;
