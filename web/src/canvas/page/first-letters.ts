@@ -59,7 +59,7 @@ export function catchFirstLetters(canvas: OpenCanvas): () => void {
   const { board } = canvas;
   const catcher = document.createElement("div");
   catcher.className =
-    "absolute whitespace-pre bg-popover text-foreground text-sm underline outline-none empty:opacity-0";
+    "absolute whitespace-pre text-foreground text-sm underline caret-transparent outline-none empty:opacity-0";
   catcher.style.lineHeight = `${LINE}px`;
   catcher.style.zIndex = `${Z_LAYERS.canvasOverlay}`;
   catcher.role = "application";
@@ -108,6 +108,8 @@ export function catchFirstLetters(canvas: OpenCanvas): () => void {
     const { left, top } = endOfWords(canvas, nodeId);
     const prompt = openPrompt(canvas, nodeId);
     if (prompt) prompt.dataset.composing = "";
+    // Elsewhere other words may stand below.
+    catcher.classList.toggle("bg-popover", !prompt);
     Object.assign(catcher.style, { left: `${left}px`, top: `${top}px` });
     catcher.textContent = letters.text;
     // The list of words to choose from stands there.
