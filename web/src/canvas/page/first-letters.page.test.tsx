@@ -162,6 +162,10 @@ test("all other keys are still the canvas's", async () => {
   await settled();
   await userEvent.keyboard("{Enter}{ArrowLeft}{Home} {Alt>}x{/Alt}{Control>}b{/Control}");
   expect(wordsOf(one).prompt).toBe("A bay");
+  await userEvent.keyboard("{Tab}");
+  expect(document.activeElement?.closest<HTMLElement>("[data-node-id]")?.dataset.nodeId).toBe(one.id);
+  await click(one);
+  await settled();
   await userEvent.keyboard("{Control>}cv{/Control}");
   await expect.poll(() => state().nodes.map(({ title }) => title)).toEqual(["image", "image", "image Copy"]);
   await userEvent.keyboard("{Control>}z{/Control}");
