@@ -191,8 +191,8 @@ test("the keys of an editor work on its lines, and the canvas beneath hears none
   expect(pictures()).toHaveLength(1);
   await userEvent.keyboard("{Escape}");
   await expect.element(page.getByText("Split image")).not.toBeInTheDocument();
-  // The tool's button has the focus again, and isn't pressed by whoever wants to move the view.
-  await expect.element(button("Split the image by rows and columns")).toHaveFocus();
+  // The canvas has the keys again: whoever wants to move the view presses no button.
+  await expect.element(page.getByRole("application")).toHaveFocus();
   await userEvent.keyboard(" ");
   expect(state().editor).toBeNull();
   expect(pictures()).toHaveLength(1);
