@@ -90,7 +90,7 @@ async function fetchPicture(address: string, stop?: AbortSignal): Promise<Blob |
       return await readPicture(address, patience);
     } catch (error) {
       if (error instanceof RequestError) throw error;
-      const isGone = error instanceof DownloadStatusError && isLasting(error);
+      const isGone = error instanceof DownloadStatusError && isLasting(error, address);
       if (isGone) throw new RequestError(translate("common.imageReadFailed"));
     }
     // It can be shown, so the network is there: the last attempt to read it was a fair one.

@@ -11,12 +11,16 @@ const sound = () => new Response("sound", { headers: { "content-type": "audio/wa
 const lost = () => Promise.reject(new TypeError("Failed to fetch"));
 
 /** How often the address of a finished sound is asked, and what comes of it. */
-async function fetchSound(answers: (() => Response | Promise<Response>)[], hasHost = false) {
+async function fetchSound(
+  answers: (() => Response | Promise<Response>)[],
+  hasHost = false,
+  answer = "https://service.test/a.wav",
+) {
   const ask = vi.fn(async () => (answers.shift() ?? sound)());
   const host = { fetch: lost, abortFetch: async () => {} };
   vi.stubGlobal("window", { lumavane: hasHost ? { agent: host } : undefined });
   vi.stubGlobal("fetch", ask);
-  const result = resolveAudioBlob("https://service.test/a.wav", "wav").then(
+  const result = resolveAudioBlob(answer, "wav").then(
     (blob) => blob.size,
     (error: Error) => error.message,
   );
@@ -34,6 +38,8 @@ test("a paid result is asked for again while it is missing, its service busy or 
   expect(await fetchSound([lost])).toEqual(["Failed to fetch", 1]);
   const signIn = () => new Response("<p>Sign in</p>", { headers: { "content-type": "text/html" } });
   expect(await fetchSound([signIn, signIn])).toEqual([5, 3]);
+  // Words in place of a sound stay words.
+  expect(await fetchSound([], true, "No credit left!")).toEqual([expect.any(String), 0]);
 });
 
 test("a sound's file has the ending that makes it one when it is dropped somewhere", () => {

@@ -48,8 +48,12 @@ export async function downloadFresh(address: string, signal?: AbortSignal): Prom
   return download(address, signal);
 }
 
-/** Whether it is in vain to ask again. Without the host a page can't tell a closed address from a lost connection. */
-export function isLasting(error: unknown): boolean {
+/**
+ * Whether it is in vain to ask that address again. Without the host a page can't tell a closed one from a lost
+ * connection, and a result that came with the answer itself is there or never comes.
+ */
+export function isLasting(error: unknown, address: string): boolean {
+  if (!/^https?:/i.test(address)) return true;
   if (error instanceof DownloadStatusError) return error.status < 500 && error.status !== 429;
   return !(error instanceof PortalError) && !window.lumavane?.agent && navigator.onLine !== false;
 }
@@ -70,7 +74,7 @@ export async function downloadResult(address: string, stop?: AbortSignal): Promi
     try {
       return await downloadFresh(address);
     } catch (error) {
-      if (patience.aborted || isLasting(error)) throw error;
+      if (patience.aborted || isLasting(error, address)) throw error;
     }
     await waitToAskAgain(attempt, patience, stop);
   }

@@ -59,7 +59,7 @@ async function download(
         ? new RequestError(`Failed to download remote audio (${cause.status})`, { cause })
         : cause;
     if (signal.aborted || (isAnswered && !isRetryableStatus(cause))) throw error;
-    throw new TemporaryDeliveryError(error, { isOutside: !isLasting(cause) });
+    throw new TemporaryDeliveryError(error, { isOutside: !isLasting(cause, address) });
   }
 }
 
