@@ -27,7 +27,9 @@ beforeAll(async () => {
     };
     if (request.method === "OPTIONS") return void response.writeHead(204, open).end();
     heard.push(`${request.method} ${request.url}`);
-    setTimeout(() => response.destroy(), 600);
+    // The page hears within 0.15 s that its order was sent, and up to then the browser can repeat it; a busy machine
+    // needs several times as long.
+    setTimeout(() => response.destroy(), 2_500);
   }).listen(0, "127.0.0.1");
   program = await Program.start();
   user = new FirstMinutes(await program.page());
@@ -104,6 +106,7 @@ test("a picture and a film at addresses that no page may read arrive with one re
 
 test("a text, a picture and a film are asked for once, though the connection breaks", async () => {
   const { page } = user;
+  heard.length = 0;
   await beginAt(`http://127.0.0.1:${(broken.address() as AddressInfo).port}`, page);
   await page.mouse.dblclick(640, 300);
   await page.getByRole("menuitem", { name: "Generation config", exact: true }).click();

@@ -27,6 +27,7 @@ async function withRemovableEnd(whole: Blob): Promise<OnceBody> {
  * A body that the browser can't repeat. Chromium sends a request again by itself, a POST too, when a connection that
  * it kept from before is cut without an answer, however long the service has been at work by then: what costs money
  * would be paid twice. Here the body loses its end as soon as all of it was sent, so such a cut is a failure.
+ * The page hears of that some 0.1 s late, or as long as something holds it up. Until then the browser can still repeat.
  * The price: an answer that asks to repeat the request at another address (307, 308) fails as well.
  * Where pages have no files of their own, the request goes out as it is.
  */
