@@ -9,6 +9,8 @@ export async function readWav(file: Blob): Promise<MediaHeader> {
     if (type === "fmt ") bytesPerSecond = view.getUint32(16, true);
     // Who wrote it while it was made didn't know its length.
     if (type === "data") return { seconds: Math.min(size, file.size - at - 8) / bytesPerSecond };
+    // Behind a damaged list silence alone would be read eight bytes at a time.
+    if (size === 0) break;
     at += 8 + size + (size % 2);
   }
   return {};
