@@ -140,6 +140,9 @@ test("an input method begins with the first key, and its word stands in the prom
     await cdp().send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length });
   }
   await expect.element(page.getByRole("application")).toHaveTextContent("ni");
+  // As a Mac tells of a key that the input method takes.
+  const backspace = { key: "Backspace", code: "Backspace", windowsVirtualKeyCode: 229 };
+  await cdp().send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...backspace });
   expect(wordsOf(one).prompt).toBe("A bay");
   await cdp().send("Input.insertText", { text: "你" });
   await expect.element(page.getByRole("textbox")).toHaveFocus();
@@ -153,6 +156,21 @@ test("an input method begins with the first key, and its word stands in the prom
   await cdp().send("Input.imeSetComposition", { text: "hao", selectionStart: 3, selectionEnd: 3 });
   await cdp().send("Input.insertText", { text: "好" });
   await expect.poll(() => wordsOf(text).content).toBe("好");
+});
+
+test("a button that was clicked is pressed again by Enter, and Tab goes on from there", async () => {
+  const text = node("text", { fontSize: 14 });
+  await show(text);
+  select(text);
+  const button = (name: string) => page.getByRole("button", { name });
+  await button("Decrease font size").click();
+  await settled();
+  await userEvent.keyboard("{Enter}");
+  expect(canvas.board.node(text.id)?.metadata.fontSize).toBe(10);
+  await button("Decrease font size").click();
+  await settled();
+  await userEvent.keyboard("{Tab}");
+  await expect.element(button("Increase font size")).toHaveFocus();
 });
 
 test("all other keys are still the canvas's", async () => {

@@ -1,10 +1,10 @@
+import { isImeComposing } from "../../ui/controls/editable/keyboard.ts";
 import { Z_LAYERS } from "../../ui/controls/layers.ts";
 import { fieldToWriteIn, nodeToWriteIn } from "../nodes/write-in-node.ts";
 import { isEditableTarget } from "../open/gestures/editable.ts";
 import { OWN_INPUT } from "../open/gestures/press.ts";
 import type { OpenCanvas } from "../open/open-canvas.ts";
 import { goOnIn, openPrompt } from "../prompt/open-prompt.ts";
-import { passToPlayer } from "./player-keys.ts";
 
 /** Takes text for an element that is no text field. Only Chromium has it. */
 interface EditContext extends EventTarget {
@@ -25,6 +25,8 @@ declare global {
 export const hasFirstLetters = (target: EventTarget | null): boolean =>
   target instanceof HTMLElement && Boolean(target.editContext);
 
+/** What the browser's own player does something with. */
+const PLAYER_KEYS = /^( |Enter|Home|End|Arrow\w+)$/;
 const LINE = 24;
 
 /** Where the next letter of a node's words will stand, on the page. */
@@ -73,8 +75,8 @@ export function catchFirstLetters(canvas: OpenCanvas): () => void {
   let isPressed = false;
   let isTouched = false;
   let composedFor: string | null = null;
-  /** The one that was clicked: no input method begins there, but it has keys of its own. */
-  let player: HTMLMediaElement | null = null;
+  /** What was clicked: no input method begins there, but some keys are still its own. */
+  let clicked: HTMLElement | null = null;
   let timer = 0;
   const take = () => {
     if (composedFor) return;
@@ -84,7 +86,7 @@ export function catchFirstLetters(canvas: OpenCanvas): () => void {
     catcher.ariaLabel = node.title;
     // A text that was selected to be copied stays so.
     if (!isLeft(activeElement) || getSelection()?.isCollapsed === false) return;
-    player = activeElement instanceof HTMLMediaElement ? activeElement : null;
+    clicked = activeElement as HTMLElement;
     catcher.focus({ preventScroll: true });
   };
   const takeSoon = () => {
@@ -132,11 +134,21 @@ export function catchFirstLetters(canvas: OpenCanvas): () => void {
     composedFor = null;
     passOn(nodeId);
   });
+  const passToPlayer = (event: KeyboardEvent) => {
+    if (!(clicked instanceof HTMLMediaElement) || !PLAYER_KEYS.test(event.key) || isImeComposing(event)) return;
+    event.stopImmediatePropagation();
+    clicked.dispatchEvent(new KeyboardEvent(event.type, event));
+  };
+  for (const type of ["keydown", "keypress", "keyup"] as const) catcher.addEventListener(type, passToPlayer);
   catcher.addEventListener("keydown", (event) => {
-    if (player?.isConnected) passToPlayer(player, event);
-    const frame = event.key === "Tab" && canvas.frames.element(nodeToWriteIn(canvas)?.id ?? "");
+    // On a Mac such keys have their names: a Backspace among the letters of a word would delete the node.
+    if (isImeComposing(event)) return event.stopPropagation();
+    if (event.key !== "Tab" && event.key !== "Enter") return;
+    // The browser presses the button again that was clicked, or goes on from there, or else to the node's own controls.
+    clicked?.focus({ preventScroll: true });
+    const isLost = event.key === "Tab" && document.activeElement === catcher;
+    const frame = isLost && canvas.frames.element(nodeToWriteIn(canvas)?.id ?? "");
     if (!frame) return;
-    // From here the browser goes on to the node's own controls.
     frame.tabIndex = -1;
     frame.focus({ preventScroll: true });
     frame.removeAttribute("tabindex");
