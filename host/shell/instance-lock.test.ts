@@ -28,6 +28,10 @@ test("one instance for each folder: the others hand their arguments over", async
   waiting.write("[]\n");
   expect(String(await once(waiting, "data"))).toBe("ok");
   waiting.destroy();
+  // Older programs send no break.
+  const older = connect(join(folder, "instance.sock"));
+  older.end("[]");
+  expect(String(await once(older, "data"))).toBe("ok");
 
   first.release();
   const third = await takeInstanceLock(folder, []);

@@ -76,14 +76,19 @@ async function occupy(address: string, receive: (text: string) => boolean): Prom
     let text = "";
     socket.setEncoding("utf8");
     socket.on("error", () => {});
-    socket.on("data", (part) => {
-      text += part;
-      // Whole by its break, for the other side may not end yet.
-      if (!text.endsWith("\n")) return;
-      const line = text.slice(0, -1);
+    const answer = (line: string) => {
       if (line === mark) isOurs = true;
       // Without an answer it ends with this program.
       if (line === mark || receive(line)) socket.end(TAKEN);
+    };
+    socket.on("data", (part) => {
+      text += part;
+      // Whole by its break, for the other side may not end yet.
+      if (text.endsWith("\n")) answer(text.slice(0, -1));
+    });
+    // Older programs send no break, and would wait for ever.
+    socket.on("end", () => {
+      if (!text.endsWith("\n")) answer(text);
     });
   });
   if (await listen(server, address)) return server;
