@@ -2,6 +2,7 @@ import { cp, lstat, mkdir, stat } from "node:fs/promises";
 import { dirname, join, relative, sep } from "node:path";
 import type { ProjectAssetRecord } from "#lib/assets/records.ts";
 import { composed } from "#lib/composed.ts";
+import { rm } from "../busy-files.ts";
 import { filesBelow } from "../files-below.ts";
 import { listedFiles, observeFile } from "./asset-folder.ts";
 import { digestFile, isTemporary, publish, stageCopy } from "./files.ts";
@@ -31,7 +32,11 @@ export async function copyWorkspaceFiles(
   // The list goes first and whole: by it a copy that was cut off is known again.
   if (manifest && !earlier) await publish(await stageCopy(await manifestTarget(target), manifestPath(source)));
   // Folders and links.
-  const filter = (path: string) => lstat(path).then((found) => !found.isFile());
+  const filter = async (path: string, copy: string) => {
+    const found = await lstat(path);
+    if (found.isSymbolicLink()) return makeRoom(copy, found.mtimeMs);
+    return !found.isFile();
+  };
   await cp(source, target, { recursive: true, force: true, verbatimSymlinks: true, filter });
 
   const listed = new Map(listedFiles(earlier ?? { assets: [] }).map((record) => [placeOf(record), record]));
@@ -56,6 +61,15 @@ export async function copyWorkspaceFiles(
   const ends = await Promise.allSettled(Array.from({ length: AT_ONCE }, copyNext));
   for (const end of ends) if (end.status === "rejected") throw end.reason;
   if (manifest && earlier) await joinLists(target, manifest, listed, stayed);
+}
+
+/** Node refuses to put a link to a folder in the place of one that leads there too. False when that is newer. */
+async function makeRoom(copy: string, time: number): Promise<boolean> {
+  const there = await lstat(copy).catch(() => undefined);
+  if (!there?.isSymbolicLink()) return true;
+  if (there.mtimeMs > time) return false;
+  await rm(copy);
+  return true;
 }
 
 const placeOf = ({ relativePath }: ProjectAssetRecord): string => composed(relativePath);

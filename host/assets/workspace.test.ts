@@ -6,6 +6,7 @@ import {
   mkdtemp,
   readdir,
   readFile,
+  readlink,
   realpath,
   rename,
   rm,
@@ -334,6 +335,7 @@ test("a move back into a folder that was used since replaces nothing newer there
   const { home, store, source, write, move } = await setUp();
   const refs = await Promise.all(["new", "old", "half", "edited"].map((name) => write(source, `${name}.txt`)));
   const [newer, older, half, edited] = refs.map(({ ref }) => ref) as [Ref, Ref, Ref, Ref];
+  for (const name of ["footage", "sounds"]) await symlink(home, join(source, name));
   const target = await move(join(home, "disk"));
   const own = (await write(target, "own.txt")).ref;
   const at = (folder: string, ref: Ref) => join(folder, ref.relativePath);
@@ -348,6 +350,8 @@ test("a move back into a folder that was used since replaces nothing newer there
   await store.refresh({ workspacePath: source, ref: older });
   await mkdir(join(source, "notes"));
   await writeFile(join(source, "notes/a.txt"), "a");
+  await rm(join(source, "sounds"));
+  await symlink(tmpdir(), join(source, "sounds"));
 
   expect(await move(target)).toBe(target);
   for (const [ref, text] of [
@@ -362,4 +366,8 @@ test("a move back into a folder that was used since replaces nothing newer there
     expect(record).toMatchObject(digestBytes(Buffer.from(text)));
   }
   expect(await readFile(join(target, "notes/a.txt"), "utf8")).toBe("a");
+  expect(await Promise.all(["footage", "sounds"].map((name) => readlink(join(target, name))))).toEqual([
+    home,
+    tmpdir(),
+  ]);
 });
