@@ -12,12 +12,12 @@ import type { VideoResult } from "../scripts/script-answers.ts";
 import { RequestError } from "../shared/errors.ts";
 import {
   assertNoJsonBody,
+  createPatience,
   downloadFresh,
   downloadResult,
   isLasting,
   soundFileName,
   tellOfLink,
-  waitToAskAgain,
 } from "../shared/media-answer.ts";
 
 const sourceOf = (video: VideoResult): Blob | string => {
@@ -72,8 +72,8 @@ async function store(...places: Places): Promise<StoredMedia> {
 const typedAs = (kind: "image" | "video" | "audio", blob: Blob, mimeType: string): Blob =>
   blob.type.startsWith(`${kind}/`) ? blob : new Blob([blob], { type: mimeType });
 
-async function readPicture(address: string, signal: AbortSignal): Promise<Blob> {
-  const picture = await downloadFresh(address, signal);
+async function readPicture(address: string): Promise<Blob> {
+  const picture = await downloadFresh(address, AbortSignal.timeout(IMAGE_TIMEOUT));
   await assertNoJsonBody(picture, translate("common.imageReadFailed"));
   return typedAs("image", picture, "image/png");
 }
@@ -83,11 +83,11 @@ async function readPicture(address: string, signal: AbortSignal): Promise<Blob> 
  * does one that can't be had for as long as anybody waits.
  */
 async function fetchPicture(address: string, stop?: AbortSignal): Promise<Blob | StoredMedia> {
-  const patience = AbortSignal.timeout(IMAGE_TIMEOUT);
+  const waitToAskAgain = createPatience(stop);
   let size: Size | null = null;
-  for (let attempt = 0; !patience.aborted; attempt += 1) {
+  for (;;) {
     try {
-      return await readPicture(address, patience);
+      return await readPicture(address);
     } catch (error) {
       if (error instanceof RequestError) throw error;
       const isGone = error instanceof DownloadStatusError && isLasting(error, address);
@@ -96,7 +96,7 @@ async function fetchPicture(address: string, stop?: AbortSignal): Promise<Blob |
     // It can be shown, so the network is there: the last attempt to read it was a fair one.
     if (size) break;
     size = await loadImageMeta(address);
-    if (!size) await waitToAskAgain(attempt, patience, stop);
+    if (!size && !(await waitToAskAgain())) break;
   }
   tellOfLink();
   return { url: address, storageKey: "", ...size, bytes: 0, mimeType: "" };

@@ -60,23 +60,34 @@ export function isLasting(error: unknown, address: string): boolean {
 
 const ASK_AGAIN_MS = [1_000, 3_000, 6_000, 15_000];
 
-/** Waits a little longer each time. A stop ends the waiting, but never a result that is on its way. */
-export async function waitToAskAgain(attempt: number, patience: AbortSignal, stop?: AbortSignal): Promise<void> {
-  const either = stop ? AbortSignal.any([patience, stop]) : patience;
-  await pause(systemClock, ASK_AGAIN_MS[attempt] ?? 30_000, either);
-  stop?.throwIfAborted();
+/**
+ * Waits before each further question for a result, a little longer each time; false when all patience is over. What a
+ * machine sleeps meanwhile doesn't count. A stop ends the waiting, but never a result that is on its way.
+ */
+export function createPatience(stop = new AbortController().signal): () => Promise<boolean> {
+  const delays = ASK_AGAIN_MS.values();
+  let left = IMAGE_TIMEOUT;
+  let askedAt = performance.now();
+  return async () => {
+    const delay = delays.next().value ?? 30_000;
+    left -= performance.now() - askedAt + delay;
+    if (left < 0) return false;
+    await pause(systemClock, delay, stop);
+    stop.throwIfAborted();
+    askedAt = performance.now();
+    return true;
+  };
 }
 
 /** The bytes of a finished result. It is paid for: a busy service and a lost network are waited out. */
 export async function downloadResult(address: string, stop?: AbortSignal): Promise<Blob> {
-  const patience = AbortSignal.timeout(IMAGE_TIMEOUT);
-  for (let attempt = 0; ; attempt += 1) {
+  const waitToAskAgain = createPatience(stop);
+  for (;;) {
     try {
       return await downloadFresh(address);
     } catch (error) {
-      if (patience.aborted || isLasting(error, address)) throw error;
+      if (isLasting(error, address) || !(await waitToAskAgain())) throw error;
     }
-    await waitToAskAgain(attempt, patience, stop);
   }
 }
 
