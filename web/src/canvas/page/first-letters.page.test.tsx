@@ -268,6 +268,9 @@ test("a film that was clicked keeps its player's keys, and letters write in its 
   expect(player.currentTime).toBe(player.duration);
   await userEvent.keyboard("{Home}{ArrowRight}{ArrowDown}");
   expect([player.currentTime / player.duration, player.volume]).toEqual([expect.closeTo(0.01), expect.closeTo(0.95)]);
+  await player.requestFullscreen();
+  await expect.element(page.getByLabelText("film", { exact: true })).toHaveFocus();
+  await document.exitFullscreen();
   await userEvent.keyboard("a bay");
   expect(wordsOf(film).prompt).toBe("a bay");
 });

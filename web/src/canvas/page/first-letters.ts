@@ -162,6 +162,16 @@ export function catchFirstLetters(canvas: OpenCanvas): () => void {
   for (const type of ["pointerdown", "pointerup", "pointercancel"] as const)
     addEventListener(type, press, { signal, capture: true });
   addEventListener("focusout", takeSoon, { signal });
+  addEventListener(
+    "fullscreenchange",
+    ({ target }) => {
+      if (target !== clicked) return;
+      // Nothing outside of that player can have the keys then.
+      clicked?.focus({ preventScroll: true });
+      takeSoon();
+    },
+    { signal },
+  );
   const unlisten = board.subscribe((state, before) => {
     const isSame = (["selectedNodeIds", "dialogNodeId", "editor", "referenceTargetId"] as const).every(
       (field) => state[field] === before[field],
