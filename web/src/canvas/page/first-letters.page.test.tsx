@@ -1,4 +1,5 @@
 import type {} from "@vitest/browser-playwright";
+import { StrictMode } from "react";
 import { afterEach, beforeAll, beforeEach, expect, inject, test } from "vitest";
 import { cdp, page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
@@ -47,12 +48,14 @@ async function show(...nodes: CanvasNode[]) {
   const content = { ...createBoard().getState(), nodes };
   canvas = openCanvas({ projectId: "p", canvasId: "c", content, viewport: { x: 0, y: 0, k: 1 } });
   await render(
-    <CanvasContext value={canvas}>
-      <div style={{ position: "fixed", inset: 0 }}>
-        <CanvasSurface Frame={NodeFrame} onDropFiles={() => undefined} />
-        <NodeControls />
-      </div>
-    </CanvasContext>,
+    <StrictMode>
+      <CanvasContext value={canvas}>
+        <div style={{ position: "fixed", inset: 0 }}>
+          <CanvasSurface Frame={NodeFrame} onDropFiles={() => undefined} />
+          <NodeControls />
+        </div>
+      </CanvasContext>
+    </StrictMode>,
   );
   await expect.poll(() => document.querySelectorAll("[data-node-id]").length).toBe(nodes.length);
   stop = listenToKeys(canvas);

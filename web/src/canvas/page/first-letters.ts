@@ -164,10 +164,9 @@ export function catchFirstLetters(canvas: OpenCanvas): () => void {
   addEventListener("focusout", takeSoon, { signal });
   addEventListener(
     "fullscreenchange",
-    ({ target }) => {
-      if (target !== clicked) return;
+    () => {
       // Nothing outside of that player can have the keys then.
-      clicked?.focus({ preventScroll: true });
+      if (document.fullscreenElement === clicked) clicked?.focus({ preventScroll: true });
       takeSoon();
     },
     { signal },

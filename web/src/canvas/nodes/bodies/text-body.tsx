@@ -48,7 +48,7 @@ function TextEditor({ node, text, onStop }: { node: CanvasNode; text: string; on
     return () => {
       removeEventListener("pointerdown", leave, true);
       // Whatever took the field away: it must not come back by itself, and catch what is typed elsewhere.
-      onStop();
+      if (!element.isConnected) onStop();
     };
   }, [onStop]);
 
