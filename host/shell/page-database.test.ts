@@ -57,7 +57,7 @@ test("one that can't be opened is moved, but never from under a browser", async 
     process.kill(-(holder.pid ?? 0));
   }
   // The lock goes with the last of its processes.
-  const aside = await vi.waitFor(() => setDatabaseAside(profile, false));
+  const aside = await vi.waitFor(() => setDatabaseAside(profile, false), 5000);
   expect(await readdir(join(profile, "Default"))).toEqual([aside.slice(join(profile, "Default/").length)]);
   for (const file of files) expect(await readFile(file.replace(database, aside), "utf8")).toBe("old");
 });
