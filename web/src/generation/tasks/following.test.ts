@@ -243,6 +243,18 @@ test("only a refusal, or what failed before it was sent, says that an order was 
   }
 });
 
+test("a refusal says nothing of an order that its service was already busy with", async () => {
+  const { world, page, node } = await follow();
+  const adapter = page.desk.services.getAdapter("hiapi.video");
+  if (adapter?.execution !== "remote_task") throw new Error("missing adapter");
+  const busy = Object.assign(new Error("busy"), { idempotencyPending: true, retryAfterMs: 2 * SECOND });
+  const refusal = Object.assign(new Error("refused"), { status: 400 });
+  vi.spyOn(adapter, "submit").mockRejectedValueOnce(busy).mockRejectedValueOnce(refusal);
+  void page.generate(8, "canvas", node());
+  await world.clock.pass(MINUTE);
+  expect(page.records.getState().tasks).toMatchObject([{ status: "failed", wasNeverTaken: false }]);
+});
+
 test("a node that waits for nothing, and can't be told so now, is told later", async () => {
   const { world, page, node } = await follow();
   const remoteTask = { id: "foreign", status: "pending", submittedAt: 0 } as const;

@@ -49,7 +49,7 @@ export async function runSubmission({
 }: Submission): Promise<SubmissionOutcome> {
   let attempt = 0;
   /** Whether it could be sent or not, an earlier one may be paid for. */
-  const isAnotherOut = () => isRepeated || attempt > 0;
+  let isAnotherOut = isRepeated;
   for (;;) {
     let delay: number;
     try {
@@ -69,15 +69,16 @@ export async function runSubmission({
           isNetworkFailure(error) ||
           isAbort(error) ||
           (isIdempotent && isRetryableStatus(error)) ||
-          (isAnotherOut() && (isSignedOut(error) || isCloudAway(error)));
+          (isAnotherOut && (isSignedOut(error) || isCloudAway(error)));
         if (!isOpen) {
           const text = formatGenerationError(error);
-          return { kind: "failed", error: text, wasNeverTaken: !isAnotherOut() && wasNeverTaken(error) };
+          return { kind: "failed", error: text, wasNeverTaken: !isAnotherOut && wasNeverTaken(error) };
         }
         if (!isIdempotent || attempt === RESUBMISSIONS) return { kind: "unknown" };
         delay = backoff(attempt);
         attempt += 1;
       }
+      isAnotherOut = true;
     }
     await pause(clock, delay, signal);
   }
