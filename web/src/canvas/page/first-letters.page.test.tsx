@@ -201,6 +201,26 @@ test("all other keys are still the canvas's", async () => {
   expect(state().nodes).toEqual([]);
 });
 
+test("a long text that was clicked is scrolled by keys, and a button beside the canvas keeps them", async () => {
+  const text = node("text", { content: "A bay.\n".repeat(99) });
+  await show(text);
+  await click(text);
+  await settled();
+  await userEvent.keyboard("{PageDown}");
+  await expect.poll(() => document.querySelector("[data-canvas-scroll]")?.scrollTop).toBeGreaterThan(0);
+
+  const aside = document.createElement("aside");
+  aside.dataset.canvasShortcutsIgnore = "";
+  aside.style.position = "fixed";
+  aside.innerHTML = "<button>Aside</button>";
+  document.body.append(aside);
+  await page.getByRole("button", { name: "Aside" }).click();
+  await settled();
+  await userEvent.keyboard("{Delete}");
+  aside.remove();
+  expect(state().nodes).toHaveLength(1);
+});
+
 test("with several nodes, while references are chosen and beneath an editor letters do nothing", async () => {
   const [one, other] = [node("image", { content: PIXEL }), node("text", { content: "x" }, 650)];
   await show(one, other);

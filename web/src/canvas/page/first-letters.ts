@@ -2,7 +2,6 @@ import { isImeComposing } from "../../ui/controls/editable/keyboard.ts";
 import { Z_LAYERS } from "../../ui/controls/layers.ts";
 import { fieldToWriteIn, nodeToWriteIn } from "../nodes/write-in-node.ts";
 import { isEditableTarget } from "../open/gestures/editable.ts";
-import { OWN_INPUT } from "../open/gestures/press.ts";
 import type { OpenCanvas } from "../open/open-canvas.ts";
 import { goOnIn, openPrompt } from "../prompt/open-prompt.ts";
 
@@ -27,6 +26,7 @@ export const hasFirstLetters = (target: EventTarget | null): boolean =>
 
 /** What the browser's own player does something with. */
 const PLAYER_KEYS = /^( |Enter|Home|End|Arrow\w+)$/;
+const SCROLL_KEYS = /^(Page|Arrow|Home|End)/;
 const LINE = 24;
 
 /** Where the next letter of a node's words will stand, on the page. */
@@ -47,7 +47,7 @@ function endOfWords(canvas: OpenCanvas, nodeId: string): { left: number; top: nu
 function isLeft(element: Element | null): boolean {
   if (element === document.body) return true;
   const isClicked = element?.matches(":is(button,video,audio):not(:focus-visible,[aria-expanded=true])");
-  return isClicked === true && !element?.closest(OWN_INPUT);
+  return isClicked === true && !isEditableTarget(element);
 }
 
 /**
@@ -143,6 +143,8 @@ export function catchFirstLetters(canvas: OpenCanvas): () => void {
   catcher.addEventListener("keydown", (event) => {
     // On a Mac such keys have their names: a Backspace among the letters of a word would delete the node.
     if (isImeComposing(event)) return event.stopPropagation();
+    // They scroll what was pressed last, unless something has the focus.
+    if (SCROLL_KEYS.test(event.key)) catcher.blur();
     if (event.key !== "Tab" && event.key !== "Enter") return;
     // The browser presses the button again that was clicked, or goes on from there, or else to the node's own controls.
     clicked?.focus({ preventScroll: true });
