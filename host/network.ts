@@ -51,16 +51,17 @@ async function sendThrough(proxy: ProxySettings, direct: ReadonlySet<string>): P
 
 /** To be awaited before each request that doesn't go through `fetch`. */
 export async function prepareRequest(address: string | URL): Promise<void> {
-  const { protocol, hostname } = new URL(address);
   await isKnown;
-  await takeDirectly(hostname);
-  if (protocol === "https:") await trustSystemCertificates();
+  await takeDirectly(new URL(address).hostname);
+  // One without encryption may lead to an address that needs them.
+  await trustSystemCertificates();
 }
+
 let windowIsThere: Promise<unknown> = Promise.resolve();
 let trusted: Promise<void> | undefined;
 
 /** Node trusts its own certificates alone. Reading the system's takes a moment, so the first request does it. */
-export const trustSystemCertificates = (): Promise<void> =>
+const trustSystemCertificates = (): Promise<void> =>
   (trusted ??= windowIsThere
     .then(() => {
       const certificates = [...tls.getCACertificates("default"), ...tls.getCACertificates("system")];
@@ -74,8 +75,6 @@ export function sendTrustingSystem(window: Promise<unknown>): void {
   const send = globalThis.fetch;
   globalThis.fetch = async (input, init) => {
     await prepareRequest(input instanceof Request ? input.url : input);
-    // It may lead to an address that needs them.
-    await trustSystemCertificates();
     return send(input, init);
   };
 }

@@ -9,6 +9,7 @@ import { LOOK_EXPRESSION, type LookMemory } from "./look.ts";
 import { createNavigation } from "./navigation.ts";
 import { createPageLink } from "./page-link.ts";
 import type { PageServer } from "./page-server.ts";
+import { START_FAILED } from "./start-failure.ts";
 import { showSystemMessage } from "./system-message.ts";
 import type { ShellPage, ShellWindow, WantedWindow, WindowOptions } from "./types.ts";
 
@@ -188,7 +189,7 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
     if (destroyed) return;
     console.error("[shell] the window could not be opened:", error);
     process.exitCode = 1;
-    await showSystemMessage("lumavane 启动失败", UNREACHABLE);
+    await showSystemMessage(START_FAILED, UNREACHABLE);
     end();
   });
   const withWindow = (use: (handle: Awaited<typeof opened>) => Promise<unknown>) => {

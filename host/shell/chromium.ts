@@ -58,7 +58,7 @@ export async function createChromiumShell(): Promise<Shell> {
       devtools = started;
       await applyPermissionRule(started, allow);
       // A full disk keeps nobody from starting.
-      await writeFile(usedFile, executable).catch(() => {});
+      if (used !== executable) await writeFile(usedFile, executable).catch(() => {});
     },
   });
   const dialogs = createDialogs(browser, home, isDark);

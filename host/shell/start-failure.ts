@@ -17,17 +17,17 @@ export async function prepareDataFolder(folder: string, profile: string): Promis
   }
 }
 
-const TITLE = "lumavane 启动失败";
+export const START_FAILED = "lumavane 启动失败";
 
 /** For a program that couldn't start, perhaps because its own folder can't be used: this needs none. */
 export async function showStartFailure(text: string): Promise<void> {
   const executable = findBrowser();
-  if (!executable) return showSystemMessage(TITLE, text);
+  if (!executable) return showSystemMessage(START_FAILED, text);
   const profileDir = await mkdtemp(join(tmpdir(), "lumavane-"));
   const isDark = () => true;
   const browser = createBrowser({ executable, profileDir, isDark, debugPort: process.env.LUMAVANE_DEBUG_PORT });
   try {
-    await createDialogs(browser, homedir(), isDark).errorBox(TITLE, text);
+    await createDialogs(browser, homedir(), isDark).errorBox(START_FAILED, text);
   } finally {
     await browser.close();
     await rm(profileDir, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });

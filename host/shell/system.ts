@@ -74,7 +74,7 @@ async function registerOnWindows(scheme: string, command: string[]): Promise<voi
   const key = `HKCU\\Software\\Classes\\${scheme}`;
   const opener = `${key}\\shell\\open\\command`;
   const line = [...command, "%1"].map((part) => `"${part}"`).join(" ");
-  const { stdout = "" } = await reg("query", opener, "/ve").catch(() => ({ stdout: "" }));
+  const { stdout } = await reg("query", opener, "/ve").catch(() => ({ stdout: "" }));
   if (stdout.includes(line)) return;
   await reg("add", key, "/ve", "/d", "URL:lumavane", "/f");
   await reg("add", key, "/v", "URL Protocol", "/d", "", "/f");

@@ -2,7 +2,7 @@ import { videoGenMetadataPatch } from "../../lib/script/generation-templates.ts"
 import { isAtWork } from "../../lib/script/node-picture.ts";
 import { addShotVideoVersion, shotVideoTitle } from "../../lib/script/shot-nodes.ts";
 import { applyNodeConfigPatch } from "../../project/model/node-factory.ts";
-import { scriptOf } from "../../project/model/script-node.ts";
+import { scriptOf, withOutput } from "../../project/model/script-node.ts";
 import type { CanvasNode, Connection } from "../../types/canvas.ts";
 import type { ScriptRecord, ScriptShot } from "../../types/script.ts";
 import { connectionBetween } from "../generation/lineage.ts";
@@ -13,7 +13,7 @@ import { readyFrame } from "../generation/script/ready-frame.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
 import { filmReferences, linesInto, soundNodes } from "./film-input.ts";
 import { createFilmNode } from "./film-node.ts";
-import { entitiesOfShots, isConfirmed, withOutput } from "./script-shot.ts";
+import { entitiesOfShots, isConfirmed } from "./script-shot.ts";
 import { shotFilms } from "./shot-films.ts";
 import { placeSounds, readSounds, type SoundUrls } from "./shot-sounds.ts";
 

@@ -1,7 +1,7 @@
-import { scriptOf, withScript } from "../../project/model/script-node.ts";
+import { scriptOf } from "../../project/model/script-node.ts";
 import { useScriptEntityStore } from "../../project/store/script-entity-store.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
-import type { ScriptEntity, ScriptOutput, ScriptRecord, ScriptShot } from "../../types/script.ts";
+import type { ScriptEntity, ScriptRecord, ScriptShot } from "../../types/script.ts";
 import { findNode } from "../generation/run.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
 
@@ -27,13 +27,3 @@ export function entitiesOfShots(shots: readonly ScriptShot[]): ScriptEntity[] {
 
 /** Shots whose prompt is confirmed: only these become films. */
 export const isConfirmed = ({ composed, finalPrompt }: ScriptShot): boolean => composed && Boolean(finalPrompt?.trim());
-
-export const withOutput = <T extends readonly CanvasNode[]>(
-  nodes: T,
-  scriptNodeId: string,
-  change: (output: ScriptOutput) => Partial<ScriptOutput>,
-): T | CanvasNode[] =>
-  withScript(nodes, scriptNodeId, (script) => ({
-    ...script,
-    output: { ...script.output, ...change(script.output) },
-  }));

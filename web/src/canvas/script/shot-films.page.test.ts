@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { useRemoteTaskStore } from "../../generation/tasks/task-store.ts";
 import { createDefaultScript, createScriptShot } from "../../lib/script/record.ts";
-import { scriptOf, withScript } from "../../project/model/script-node.ts";
+import { scriptOf, withOutput, withScript } from "../../project/model/script-node.ts";
 import { useScriptEntityStore } from "../../project/store/script-entity-store.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import type { RemoteMediaTask } from "../../types/remote-task.ts";
@@ -9,7 +9,6 @@ import type { ScriptRecord, ScriptShot } from "../../types/script.ts";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { TestCanvas } from "../generation/test-canvas.ts";
 import { expandScript } from "./expand-script.ts";
-import { withOutput } from "./script-shot.ts";
 import { generateShotFilm, shotFilms, switchShotFilm } from "./shot-films.ts";
 import { generateShotFrames } from "./shot-frames.ts";
 

@@ -1,6 +1,6 @@
 import { isAtWork } from "../../lib/script/node-picture.ts";
 import { existingShotVideoVersions, promoteShotVideoVersion } from "../../lib/script/shot-nodes.ts";
-import { scriptOf, withScript } from "../../project/model/script-node.ts";
+import { scriptOf, withOutput, withScript } from "../../project/model/script-node.ts";
 import type { CanvasNode, Connection, NodeMetadata } from "../../types/canvas.ts";
 import type { ScriptOutput } from "../../types/script.ts";
 import { generateFromNode, planExecution } from "../generation/generate-node.ts";
@@ -14,7 +14,7 @@ import { resolveNodeGenerationConfig } from "../node-settings/node-config.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
 import { filmReferences, linesInto, soundNodes } from "./film-input.ts";
 import { createFilmNode } from "./film-node.ts";
-import { entitiesOfShots, type FoundShot, findShot, isConfirmed, withOutput } from "./script-shot.ts";
+import { entitiesOfShots, type FoundShot, findShot, isConfirmed } from "./script-shot.ts";
 import { placeSounds, readSounds } from "./shot-sounds.ts";
 import { expectForShot } from "./shots-at-work.ts";
 

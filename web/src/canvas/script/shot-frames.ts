@@ -6,6 +6,7 @@ import { storeCanvasImage } from "../../project/media/project-assets.ts";
 import { createCanvasNode } from "../../project/model/node-factory.ts";
 import { buildImageMetadata } from "../../project/model/node-metadata.ts";
 import { fitSizeInBox } from "../../project/model/node-size.ts";
+import { withOutput } from "../../project/model/script-node.ts";
 import type { NodeMetadata } from "../../types/canvas.ts";
 import { connectionBetween } from "../generation/lineage.ts";
 import { freeSpotBelow } from "../generation/results/result-node.ts";
@@ -14,7 +15,7 @@ import { frameSpot, generateShotStoryboard, type StoryboardOptions } from "../ge
 import { generationServices } from "../generation/services.ts";
 import { measureImage } from "../images/image-work.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
-import { entitiesOfShots, findShot, withOutput } from "./script-shot.ts";
+import { entitiesOfShots, findShot } from "./script-shot.ts";
 import { expectForShot } from "./shots-at-work.ts";
 
 /** Services take a few pictures at a time more kindly than all at once. */

@@ -1,6 +1,6 @@
 import { readScriptRecord } from "../../lib/script/read-record.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
-import { SCRIPT_NODE_TYPE, type ScriptRecord } from "../../types/script.ts";
+import { SCRIPT_NODE_TYPE, type ScriptOutput, type ScriptRecord } from "../../types/script.ts";
 
 /** The script that a node holds; a new script node holds an empty one. */
 export const scriptOf = (node: CanvasNode | undefined): ScriptRecord | undefined =>
@@ -22,3 +22,14 @@ export const withScript = <T extends readonly CanvasNode[]>(
   if (!node || !changed || changed === script) return nodes;
   return nodes.with(index, { ...node, metadata: { ...node.metadata, script: changed } });
 };
+
+/** The same for what a script has brought forth. */
+export const withOutput = <T extends readonly CanvasNode[]>(
+  nodes: T,
+  scriptNodeId: string,
+  change: (output: ScriptOutput) => Partial<ScriptOutput>,
+): T | CanvasNode[] =>
+  withScript(nodes, scriptNodeId, (script) => ({
+    ...script,
+    output: { ...script.output, ...change(script.output) },
+  }));

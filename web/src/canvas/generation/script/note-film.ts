@@ -1,23 +1,18 @@
 import { addShotVideoVersion, findStoryboardNode, promoteShotVideoVersion } from "../../../lib/script/shot-nodes.ts";
-import { scriptOf, withScript } from "../../../project/model/script-node.ts";
+import { scriptOf, withOutput } from "../../../project/model/script-node.ts";
 import type { CanvasHost } from "../../open/host-contract.ts";
 import { readShotRef } from "./script-source.ts";
 
 /** Notes a film as the current one of its shot. */
 export const noteFilm = (host: CanvasHost, scriptNodeId: string, shotId: string, filmId: string): void =>
   host.setNodes((nodes) =>
-    withScript(nodes, scriptNodeId, ({ output, ...script }) => {
-      const { expandedShotNodes, shotVideoVersions } = output;
+    withOutput(nodes, scriptNodeId, ({ expandedShotNodes, shotVideoVersions }) => {
       const before = expandedShotNodes?.[shotId];
       const versions = shotVideoVersions?.[shotId] ?? (before ? addShotVideoVersion([], before) : []);
       const next = promoteShotVideoVersion(versions, filmId) ?? addShotVideoVersion(versions, filmId);
       return {
-        ...script,
-        output: {
-          ...output,
-          expandedShotNodes: { ...expandedShotNodes, [shotId]: filmId },
-          shotVideoVersions: { ...shotVideoVersions, [shotId]: next },
-        },
+        expandedShotNodes: { ...expandedShotNodes, [shotId]: filmId },
+        shotVideoVersions: { ...shotVideoVersions, [shotId]: next },
       };
     }),
   );

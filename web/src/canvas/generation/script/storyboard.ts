@@ -3,7 +3,7 @@ import { isAtWork } from "../../../lib/script/node-picture.ts";
 import { buildStoryboardPrompt } from "../../../lib/script/prompts.ts";
 import { addStoryboardNode } from "../../../lib/script/shot-nodes.ts";
 import { applyNodeConfigPatch, createCanvasNode } from "../../../project/model/node-factory.ts";
-import { scriptOf, withScript } from "../../../project/model/script-node.ts";
+import { scriptOf, withOutput } from "../../../project/model/script-node.ts";
 import { useScriptEntityStore } from "../../../project/store/script-entity-store.ts";
 import type { CanvasNode, NodeMetadata, Point } from "../../../types/canvas.ts";
 import type { ScriptRecord, ScriptShot } from "../../../types/script.ts";
@@ -79,12 +79,7 @@ export async function generateShotStoryboard(
   const placed = (nodeId: string) => {
     isPlaced = true;
     beginning.delete(key);
-    host.setNodes((nodes) =>
-      withScript(nodes, scriptNodeId, ({ output, ...script }) => ({
-        ...script,
-        output: { ...output, ...addStoryboardNode(output, shotId, nodeId) },
-      })),
-    );
+    host.setNodes((nodes) => withOutput(nodes, scriptNodeId, (output) => addStoryboardNode(output, shotId, nodeId)));
     onPlaced?.(nodeId);
   };
   try {
