@@ -70,6 +70,11 @@ export class FirstMinutes {
   /** Pulls a line from the picture to a free place, and chooses what to make there. */
   async pullFromPicture(at: Point, choice: string): Promise<void> {
     const picture = this.page.locator("[data-node-type=image]");
+    // The view follows a picture that has just come. A press that misses its dot meanwhile drags it out of the window.
+    for (let before = "", now = "moving"; before !== now; await this.page.waitForTimeout(700)) {
+      before = now;
+      now = JSON.stringify(await picture.boundingBox());
+    }
     const entry = this.page.getByRole("menuitem", { name: choice });
     // The view moves to a new picture: whoever misses its dot, which goes with the pointer, tries again.
     for (let isOpen = false; !isOpen; ) {
