@@ -39,7 +39,8 @@ afterEach(() => {
 /** Has an agent make a picture of the photo, and others each of the one before; answers with where the view goes. */
 function make(meanwhile: () => void, ...places: [x: number, y?: number][]) {
   const flights = vi.spyOn(canvas.camera, "flyTo").mockImplementation(() => {});
-  const show = showNewNodes(canvasHost(canvasId), performance.now());
+  // The browser's clock is coarse: what comes after the question would have its very time.
+  const show = showNewNodes(canvasHost(canvasId), performance.now() - 1);
   const ids = places.map(() => randomId());
   canvas.board.settle(({ nodes, connections }) => ({
     nodes: [...nodes, ...places.map(([x, y], index) => node(ids[index] ?? "", x, y))],
