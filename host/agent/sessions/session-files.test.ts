@@ -121,14 +121,20 @@ test("a conversation is read once for all starts, until its file or what is kept
   const folder = await temporaryHome();
   const kept = join(folder, "summaries.json");
   const titles = async () => (await new SessionFiles(folder, 20).list()).sessions.map(({ title }) => title).sort();
-  const isKept = (text: string) => vi.waitFor(async () => expect(await readFile(kept, "utf8")).toContain(text), 5000);
+  /** With both: a slow machine may write between the two. */
+  const areKept = (...names: string[]) =>
+    vi.waitFor(async () => {
+      const text = await readFile(kept, "utf8");
+      for (const title of names) expect(text).toContain(`"title":"${title}"`);
+    }, 5000);
   /** Another text of the same length, which nobody notices who doesn't read the file. */
   async function rename(file: string, from: string, to: string): Promise<void> {
     const { atime, mtime } = await stat(file);
     await writeFile(file, (await readFile(file, "utf8")).replace(from, to));
     await utimes(file, atime, mtime);
   }
-  const files = new SessionFiles(folder, 20);
+  // Writes nothing itself: it would write the times of before over those that the next start has read.
+  const files = new SessionFiles(folder, 1e6);
   const [a, b] = [
     await files.create({ scope: CANVAS, title: "One" }),
     await files.create({ scope: CANVAS, title: "Two" }),
@@ -136,17 +142,17 @@ test("a conversation is read once for all starts, until its file or what is kept
   // Times of whole seconds come back as they were.
   for (const { file } of [a, b]) await utimes(file, 1e9, 1e9);
   expect(await titles()).toEqual(["One", "Two"]);
-  await isKept('"changed":1000000000000,"sessionId"');
+  await areKept("One", "Two");
   await rename(a.file, "One", "Six");
   expect(await titles(), "kept").toEqual(["One", "Two"]);
   await utimes(a.file, 2e9, 2e9);
   expect(await titles(), "changed").toEqual(["Six", "Two"]);
-  await isKept('"Six"');
+  await areKept("Six", "Two");
 
   await writeFile(kept, (await readFile(kept, "utf8")).slice(0, -9));
   await rename(b.file, "Two", "Ten");
   expect(await titles(), "damaged").toEqual(["Six", "Ten"]);
-  await isKept('"Ten"');
+  await areKept("Six", "Ten");
   expect((await stat(kept)).mode & 0o777).toBe(0o600);
 
   const newer = JSON.stringify({ version: 2, summaries: "in another way" });
