@@ -1,7 +1,6 @@
-import { rm } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { findCommandShell } from "./command-shell.ts";
-import { CANVAS, startModel, startRegistry, temporaryHome } from "./sessions/test-agent.ts";
+import { CANVAS, removeHome, startModel, startRegistry, temporaryHome } from "./sessions/test-agent.ts";
 
 test("on Windows commands go to the bash that is there for this user, else to the system's own shell", () => {
   const env = {
@@ -35,6 +34,6 @@ test("the model is told which shell runs its commands", async () => {
     });
   } finally {
     await registry.dispose();
-    await Promise.all([model.close(), rm(home, { recursive: true, force: true })]);
+    await Promise.all([model.close(), removeHome(home)]);
   }
 });

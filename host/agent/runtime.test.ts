@@ -1,4 +1,4 @@
-import { readdir, readFile, rm } from "node:fs/promises";
+import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { parseUserInputPayload } from "#lib/agent/requests.ts";
@@ -6,7 +6,7 @@ import { planScenes, type Scene } from "../../tests/stand-ins/text-model.ts";
 import { APPROVAL_DENIED_REASON } from "./extensions/approvals.ts";
 import type { WaitClock, WaitEntry } from "./extensions/wait-for-nodes.ts";
 import type { RuntimeParts } from "./runtime.ts";
-import { CANVAS, startModel, startRegistry, temporaryHome } from "./sessions/test-agent.ts";
+import { CANVAS, removeHome, startModel, startRegistry, temporaryHome } from "./sessions/test-agent.ts";
 
 const ends: (() => Promise<unknown>)[] = [];
 afterEach(async () => {
@@ -22,7 +22,7 @@ async function startAgent(parts?: Partial<RuntimeParts>) {
   const { registry, sent, approvals, userInput } = startRegistry(home, parts);
   ends.push(async () => {
     await registry.dispose();
-    await Promise.all([model.close(), rm(home, { recursive: true, force: true })]);
+    await Promise.all([model.close(), removeHome(home)]);
   });
   registry.setModelConfig(model.config);
   const { sessionId } = await registry.createSession({ scope: CANVAS, workspacePath: home });
@@ -46,7 +46,7 @@ async function startAgent(parts?: Partial<RuntimeParts>) {
     lastTold: () => JSON.stringify(model.requests.at(-1)?.body),
     /** Waits until the page got this many requests of a kind, and gives the newest. */
     async asked(kind: "approval_request" | "user_input", count: number) {
-      await vi.waitFor(() => expect(payloads(kind, "request")).toHaveLength(count), 10_000);
+      await vi.waitFor(() => expect(payloads(kind, "request")).toHaveLength(count));
       return payloads(kind, "request").at(-1) as Payload;
     },
   };
@@ -188,7 +188,7 @@ test("a new prompt ends a wait and is answered", async () => {
     { say: "Here I am." },
   );
   const waiting = agent.prompt("Wait");
-  await vi.waitFor(() => expect(agent.payloads("agent", "tool_execution_update")).not.toEqual([]), 10_000);
+  await vi.waitFor(() => expect(agent.payloads("agent", "tool_execution_update")).not.toEqual([]));
   await Promise.all([agent.prompt("Come back"), waiting]);
   expect(agent.lastTold()).toContain("等待已取消");
   expect(agent.lastTold()).toContain("Come back");

@@ -26,7 +26,7 @@ test("what was applied of a list, and what not, is told in one sentence", async 
 test("only sound receipts of the session that was asked end the waiting, which has its limit", async () => {
   agent.answerWith("nothing");
   const waiting = call("canvas_set_viewport", { viewport: { x: 1, y: 2, k: 1 } });
-  await vi.waitFor(() => expect(agent.asked).toHaveLength(1), 10_000);
+  await vi.waitFor(() => expect(agent.asked).toHaveLength(1));
   const envelope = agent.page.pushes.at(-1)?.args[0] as { payload: { requestId: string } };
   const { requestId } = envelope.payload;
   const answer = (sessionId: string, ...receipts: unknown[]) =>
@@ -218,7 +218,7 @@ test("a picture of the canvas reaches the model as the page gives it, and a stop
   const view = async (answer: object, args: object = {}) => {
     const seen = call("view_image", { nodeId: " i ", ...args });
     const before = agent.page.portRequests.length;
-    await vi.waitFor(() => expect(agent.page.portRequests.length).toBeGreaterThan(before), 10_000);
+    await vi.waitFor(() => expect(agent.page.portRequests.length).toBeGreaterThan(before));
     const request = agent.page.portRequests.at(-1);
     request?.answer(answer);
     request?.close();
@@ -238,7 +238,7 @@ test("a picture of the canvas reaches the model as the page gives it, and a stop
 
   const { length } = agent.page.portRequests;
   const stopped = call("view_image", { nodeId: "i" });
-  await vi.waitFor(() => expect(agent.page.portRequests.length).toBeGreaterThan(length), 10_000);
+  await vi.waitFor(() => expect(agent.page.portRequests.length).toBeGreaterThan(length));
   await agent.abort();
   await stopped;
   expect(agent.page.portRequests.at(-1)?.isClosed()).toBe(true);

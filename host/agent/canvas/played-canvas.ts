@@ -1,5 +1,4 @@
 import { randomUUID } from "node:crypto";
-import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { AGENT, type AgentSessionEnvelope } from "#lib/desktop/agent.ts";
 import type { AgentCanvasNode, AgentCanvasSnapshot, AgentOpsRequest } from "#lib/desktop/agent-canvas.ts";
@@ -9,7 +8,7 @@ import { createLibraryAssetStore } from "../../assets/library-store.ts";
 import { createHostContext } from "../../context.ts";
 import { createFakeShell } from "../../shell/fake.ts";
 import type { WaitClock } from "../extensions/wait-for-nodes.ts";
-import { CANVAS, startModel, startRegistry, temporaryHome } from "../sessions/test-agent.ts";
+import { CANVAS, removeHome, startModel, startRegistry, temporaryHome } from "../sessions/test-agent.ts";
 import { startAgentCanvas } from "./start.ts";
 import type { SessionFiles } from "./tools/files.ts";
 
@@ -93,7 +92,7 @@ export async function startCanvasAgent({ clock, files }: { clock?: WaitClock; fi
       await registry.dispose();
       canvas.stop();
       await Promise.all([model.close(), library.close()]);
-      await rm(home, { recursive: true, force: true });
+      await removeHome(home);
     },
   };
 }

@@ -1,6 +1,5 @@
-import { rm } from "node:fs/promises";
 import { expect, test } from "vitest";
-import { CANVAS, startModel, startRegistry, temporaryHome } from "../sessions/test-agent.ts";
+import { CANVAS, removeHome, startModel, startRegistry, temporaryHome } from "../sessions/test-agent.ts";
 import { withoutOldPictures } from "./older-pictures.ts";
 
 interface Said {
@@ -47,6 +46,6 @@ test("a request holds no more photographs than its service takes", async () => {
     expect(sizes).toEqual([8, 8]);
   } finally {
     await registry.dispose();
-    await Promise.all([model.close(), rm(home, { recursive: true, force: true })]);
+    await Promise.all([model.close(), removeHome(home)]);
   }
 });

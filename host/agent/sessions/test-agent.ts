@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { mkdtemp, realpath } from "node:fs/promises";
+import { mkdtemp, realpath, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { AgentSessionEnvelope } from "#lib/desktop/agent.ts";
@@ -15,6 +15,9 @@ import { createSessionRegistry, type RegistryOptions } from "./registry.ts";
 export const CANVAS = { projectId: "film", canvasId: "board" };
 
 export const temporaryHome = async () => realpath(await mkdtemp(join(tmpdir(), "agent-")));
+
+/** What is kept of conversations may still be on its way into it. */
+export const removeHome = (home: string) => rm(home, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
 
 /** A played model that answers as planned. */
 export async function startModel(...scenes: Scene[]) {
