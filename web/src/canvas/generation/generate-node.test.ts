@@ -336,5 +336,10 @@ test("a node that shows its own pictures stays what it is when it is retried, an
   arrive("data:late");
   await run;
   expect(canvas.node("globe").metadata).toMatchObject(picture);
+
+  const another = canvas.generate("globe", "image", "a desert");
+  canvas.nodes = [];
+  await another;
+  expect(canvas.asked, "nothing that would have no place").toHaveLength(3);
   unregisterNodeTypes("test");
 });

@@ -260,3 +260,14 @@ test("what is being made anew isn't ordered once more, but a refused picture is 
     "data:late",
   ]);
 });
+
+test("nothing is ordered for a node that another machine has deleted just after the press", async () => {
+  const canvas = new TestCanvas();
+  for (const type of ["image", "video", "text"]) canvas.add(type, type, { prompt: "a cat", status: "error" });
+  const runs = canvas.nodes.map(({ id }) => canvas.retry(id));
+  // It comes while they read what they are made of.
+  while (canvas.aborts.entries().length < runs.length) await Promise.resolve();
+  canvas.nodes = [];
+  await Promise.all(runs);
+  expect([canvas.asked, canvas.tasks, canvas.notices]).toEqual([[], [], []]);
+});

@@ -294,7 +294,8 @@ export async function retryNodeGeneration(
   };
   try {
     const payload = await readRequest(retry);
-    if (!payload || controller.signal.aborted) return;
+    // While the references were read the node may have gone, from another machine too: its result would have no place.
+    if (!payload || controller.signal.aborted || !findNode(host, nodeId)) return;
     const record = recordOf(retry, payload);
     markWaiting(retry, record);
     onPlaced?.(nodeId);
