@@ -23,7 +23,14 @@ test("of a long conversation only what is near is drawn, and what is read stays 
     const { top } = box.getBoundingClientRect();
     return drawn().find((turn) => turn.getBoundingClientRect().bottom > top + 250) as HTMLElement;
   };
-  const drawAll = () => new Promise((done) => setTimeout(done, 150));
+  const drawAll = async () => {
+    const drawing = () => JSON.stringify([box.scrollHeight, box.scrollTop, drawn().map((turn) => turn.textContent)]);
+    for (let still = 0; still < 5; ) {
+      const before = drawing();
+      await new Promise((done) => setTimeout(() => requestAnimationFrame(done), 30));
+      still = drawing() === before ? still + 1 : 0;
+    }
+  };
   box.scrollTop = box.scrollHeight;
   await drawAll();
   expect(inView().textContent).toContain("Step 59");

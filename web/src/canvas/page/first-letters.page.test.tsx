@@ -282,11 +282,13 @@ test("a film that was clicked keeps its player's keys, and letters write in its 
   await expect.poll(() => player.readyState).toBeGreaterThan(0);
   await click(film);
   await settled();
-  const wasPaused = player.paused;
+  // On a busy machine it would end between a key and the look at it.
+  player.playbackRate = 0.1;
+  player.pause();
   await userEvent.keyboard(" ");
-  await expect.poll(() => player.paused).toBe(!wasPaused);
+  await expect.poll(() => player.paused).toBe(false);
   await userEvent.keyboard("{Enter}");
-  await expect.poll(() => player.paused).toBe(wasPaused);
+  await expect.poll(() => player.paused).toBe(true);
   await userEvent.keyboard("{End}");
   expect(player.currentTime).toBe(player.duration);
   await userEvent.keyboard("{Home}{ArrowRight}{ArrowDown}");
