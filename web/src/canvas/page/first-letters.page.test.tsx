@@ -280,15 +280,16 @@ test("a film that was clicked keeps its player's keys, and letters write in its 
   await show(film);
   const player = page.getByLabelText("film", { exact: true }).element() as HTMLVideoElement;
   await expect.poll(() => player.readyState).toBeGreaterThan(0);
-  await click(film);
-  await settled();
   // On a busy machine it would end between a key and the look at it.
   player.playbackRate = 0.1;
-  player.pause();
-  await userEvent.keyboard(" ");
+  await click(film);
+  // The browser waits whether another click makes it a double one.
   await expect.poll(() => player.paused).toBe(false);
-  await userEvent.keyboard("{Enter}");
+  await userEvent.keyboard(" ");
   await expect.poll(() => player.paused).toBe(true);
+  await userEvent.keyboard("{Enter}");
+  await expect.poll(() => player.paused).toBe(false);
+  player.pause();
   await userEvent.keyboard("{End}");
   expect(player.currentTime).toBe(player.duration);
   await userEvent.keyboard("{Home}{ArrowRight}{ArrowDown}");
