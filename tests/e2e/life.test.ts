@@ -135,7 +135,9 @@ test("a killed program starts again at once", async () => {
 
 test("a page whose script hangs is ended when the user closes its window", async () => {
   const page = await program.page();
+  // From then on another process tells the host of the window's X.
   await expect.poll(() => page.frames().at(1)?.url()).toMatch(/^http/);
+  await page.frames().at(1)?.waitForLoadState();
   page
     .evaluate(() => {
       for (;;);
