@@ -52,7 +52,7 @@ function ImageCard({ node, item }: { node: CanvasNode; item: ImageItem }) {
     <>
       <CanvasImage medium={item} title={node.title} edge={Math.max(node.width, node.height)} />
       <div className="absolute inset-x-2 top-2 z-10 flex flex-wrap gap-1 [&>button]:px-1.5">
-        <NodeButton icon={Download} onClick={() => void downloadItem(node, item.id)}>
+        <NodeButton data-once icon={Download} onClick={() => void downloadItem(node, item.id)}>
           {t("common.download")}
         </NodeButton>
         <NodeButton data-once icon={CopyPlus} onClick={() => duplicateItem(canvas, node.id, item.id)}>
@@ -95,7 +95,12 @@ export function ImageBody({ node, isExpanded }: { node: CanvasNode; isExpanded: 
         <div className="pointer-events-none absolute inset-x-2 top-2 z-10 flex flex-wrap gap-1">
           {primary.status === "error" && <FailedItemActions node={node} item={primary} />}
           {primary.content && (
-            <NodeButton icon={Download} className="node-on-hover" onClick={() => void downloadItem(node, primary.id)}>
+            <NodeButton
+              data-once
+              icon={Download}
+              className="node-on-hover"
+              onClick={() => void downloadItem(node, primary.id)}
+            >
               {t("common.download")}
             </NodeButton>
           )}

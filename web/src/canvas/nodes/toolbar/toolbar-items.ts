@@ -83,7 +83,7 @@ function* commonItems(canvas: OpenCanvas, node: CanvasNode): Generator<ToolbarIt
   const download = DOWNLOADS[type];
   if (download && metadata.content) {
     const onClick = () => void downloadNode(node);
-    yield { id: "download", title: download, label: "common.download", icon: Download, onClick };
+    yield { id: "download", title: download, label: "common.download", icon: Download, once: true, onClick };
   }
 }
 
