@@ -76,7 +76,7 @@ export class FirstMinutes {
       now = JSON.stringify(await picture.boundingBox());
     }
     const entry = this.page.getByRole("menuitem", { name: choice });
-    // The view moves to a new picture: whoever misses its dot, which goes with the pointer, tries again.
+    // Whoever misses the dot, which goes with the pointer, tries again.
     for (let isOpen = false; !isOpen; ) {
       await picture.locator("[data-handle=source]").hover();
       await this.page.mouse.down();

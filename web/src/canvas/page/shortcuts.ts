@@ -9,7 +9,8 @@ import { finishReferenceSelection } from "../open/gestures/reference-selection.t
 import { clearSelection, selectAll } from "../open/gestures/selection.ts";
 import type { OpenCanvas } from "../open/open-canvas.ts";
 import { goOnIn } from "../prompt/open-prompt.ts";
-import { catchFirstLetters, hasFirstLetters } from "./first-letters.ts";
+import { catchFirstLetters } from "./first-letters.ts";
+import { takesLetters } from "./letter-catcher.ts";
 
 interface Shortcut {
   key: string;
@@ -113,7 +114,7 @@ export function listenToKeys(canvas: OpenCanvas): () => void {
       if (event.defaultPrevented) return;
       if (isEditableTarget(event.target)) leaveNode(event);
       else if (findShortcut(event, canvas)?.run(canvas)) event.preventDefault();
-      else if (!hasFirstLetters(event.target)) typeInNode(canvas, event);
+      else if (!takesLetters(event.target)) typeInNode(canvas, event);
       keepPageUnselected(event);
     },
     { signal },
