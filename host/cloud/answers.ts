@@ -1,8 +1,7 @@
 import type { AccountSnapshot, ReferralInfo } from "#lib/desktop/account.ts";
+import { type Fields, isFields } from "#lib/script/fields.ts";
 import { CloudFailure } from "./failure.ts";
 import { isDate } from "./session-store.ts";
-
-type Fields = Record<string, unknown>;
 
 /** Readers of what the cloud answers: a field that isn't as it must be spoils the whole answer. */
 function need(isValid: boolean): asserts isValid {
@@ -10,8 +9,8 @@ function need(isValid: boolean): asserts isValid {
 }
 
 export function readObject(value: unknown): Fields {
-  need(typeof value === "object" && value !== null && !Array.isArray(value));
-  return value as Fields;
+  need(isFields(value));
+  return value;
 }
 export function readList(value: unknown): unknown[] {
   need(Array.isArray(value));

@@ -6,7 +6,7 @@ import {
   unregisterNodeTypes,
 } from "../project/model/node-registry.ts";
 import { guardDefinition } from "./guard-definition.tsx";
-import { fetchPluginRegistry, isNewerVersion } from "./manager/registry.ts";
+import { fetchPluginRegistry } from "./manager/registry.ts";
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -62,14 +62,4 @@ test("the registry's entries are read one by one, addresses from where it lies",
     ["a", "https://web.test/list/a.js", "1.10.0"],
     ["c", "https://c/c.js", "0.0.0"],
   ]);
-});
-
-test.each([
-  ["1.2.0", "1.10.0", true],
-  ["1.10.0", "1.2.0", false],
-  ["1.2", "1.2.0", false],
-  ["v1.2", "0.1", false],
-  ["0.9", "1", true],
-])("from %s to %s: newer %s", (installed, candidate, newer) => {
-  expect(isNewerVersion(installed, candidate)).toBe(newer);
 });

@@ -1,3 +1,4 @@
+import type { FILM_SETTINGS } from "../lib/generation-settings.ts";
 import type { AssetRef } from "./media.ts";
 
 export const SCRIPT_NODE_TYPE = "script";
@@ -42,14 +43,7 @@ export interface ScriptImageGen {
   count?: number;
 }
 
-export interface ScriptVideoGen {
-  model?: string;
-  size?: string;
-  vquality?: string;
-  seconds?: string;
-  generateAudio?: string;
-  watermark?: string;
-}
+export type ScriptVideoGen = { [Setting in "model" | keyof typeof FILM_SETTINGS]?: string };
 
 export interface ScriptTemplate {
   shotCount?: number;

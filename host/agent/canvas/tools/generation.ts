@@ -1,8 +1,9 @@
 import type { AgentCanvasOp } from "#lib/desktop/agent-canvas.ts";
+import { FILM_SETTINGS, SPEECH_SETTINGS } from "#lib/generation-settings.ts";
 import { randomId } from "#lib/ids.ts";
 import { imageGenMetadataPatch } from "#lib/script/generation-templates.ts";
 import type { ModelCapability } from "../../../../web/src/types/ai-config.ts";
-import type { GenerationMode, NodeField } from "../../../../web/src/types/canvas.ts";
+import type { GenerationMode } from "../../../../web/src/types/canvas.ts";
 import { CONFIG_IS_MANUAL, given, positionOf, VIEWS_ARE_CHOSEN } from "./editing.ts";
 import {
   chooseModel3dViews,
@@ -27,19 +28,7 @@ interface NodeArguments extends Record<string, unknown> {
   count?: number;
 }
 /** Written as they come; which of them count is the canvas's affair. */
-const PLAIN_SETTINGS = [
-  "providerOptions",
-  "size",
-  "quality",
-  "seconds",
-  "vquality",
-  "generateAudio",
-  "watermark",
-  "audioVoice",
-  "audioFormat",
-  "audioSpeed",
-  "audioInstructions",
-] as const satisfies readonly NodeField[];
+const PLAIN_SETTINGS = ["providerOptions", "quality", ...Object.keys({ ...FILM_SETTINGS, ...SPEECH_SETTINGS })];
 
 const connectTo = (toNodeId: string, references: readonly string[]): AgentCanvasOp[] =>
   references.map((fromNodeId) => ({ type: "connect_nodes", fromNodeId, toNodeId }));

@@ -1,5 +1,6 @@
 import type { ToolDefinition } from "@earendil-works/pi-coding-agent";
 import type { AgentCanvasOp } from "#lib/desktop/agent-canvas.ts";
+import { FILM_SETTINGS } from "#lib/generation-settings.ts";
 import { randomId } from "#lib/ids.ts";
 import { imageGenMetadataPatch, videoGenMetadataPatch } from "#lib/script/generation-templates.ts";
 import { createDefaultScript } from "#lib/script/record.ts";
@@ -20,15 +21,6 @@ interface ScriptArguments {
   referenceNodeIds?: string[];
 }
 
-const FILM_SETTINGS = [
-  "model",
-  "size",
-  "vquality",
-  "seconds",
-  "generateAudio",
-  "watermark",
-] as const satisfies readonly (keyof ScriptVideoGen)[];
-
 export const createScriptTool = (tools: CanvasTools): ToolDefinition =>
   defineTool<ScriptArguments>({
     name: "canvas_generate_script",
@@ -44,7 +36,7 @@ export const createScriptTool = (tools: CanvasTools): ToolDefinition =>
         globalStyle: text("全局风格"),
         storyboardFirst: flag("true = 分镜图先行模式：每镜需同时给出 storyboardPrompt（静态关键帧）与 finalPrompt"),
         imageGen: fields({ model: text(), size: text(), quality: text(), background: text(), count: number() }),
-        videoGen: fields(Object.fromEntries(FILM_SETTINGS.map((name) => [name, text()]))),
+        videoGen: fields(Object.fromEntries(["model", ...Object.keys(FILM_SETTINGS)].map((name) => [name, text()]))),
         referenceNodeIds: listOf(text("仅作画布连线组织，不参与分镜生成")),
       },
       ["instruction"],

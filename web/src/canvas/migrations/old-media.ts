@@ -1,3 +1,4 @@
+import { text } from "../../lib/script/fields.ts";
 import { formatProjectFileUrl } from "../../project/model/project-file-url.ts";
 import type { NodeMetadata } from "../../types/canvas.ts";
 import type { AssetRef, ProjectFileAssetRef } from "../../types/media.ts";
@@ -14,7 +15,6 @@ export interface OldMediumPlace {
 export type Move = (storageKey: string, place: OldMediumPlace) => ProjectFileAssetRef | undefined;
 
 const KEY = /^(?:image|video|audio|file|glb):/;
-const textOf = (value: unknown): string | undefined => (typeof value === "string" ? value : undefined);
 
 interface Holder {
   storageKey?: unknown;
@@ -28,7 +28,7 @@ export function withMovedFile<H extends object>(holder: H, move: Move, place: Ol
   const { storageKey, assetRef, mimeType, name }: Holder = holder;
   if (typeof storageKey !== "string" || !KEY.test(storageKey)) return holder;
   if ((assetRef as AssetRef | undefined)?.backend === "project-file") return holder;
-  const moved = move(storageKey, { mimeType: textOf(mimeType), name: textOf(name), ...place });
+  const moved = move(storageKey, { mimeType: text(mimeType), name: text(name), ...place });
   if (!moved) return holder;
   const { storageKey: _, ...rest }: Holder = holder;
   return { ...rest, assetRef: moved } as H;

@@ -2,6 +2,7 @@ import { DEFAULT_AI_CONFIG } from "../../generation/config/defaults.ts";
 import { resolveCapabilityModel, usesPlan } from "../../generation/config/model-config.ts";
 import { videoSizeFromRatio } from "../../generation/protocols/video-settings.ts";
 import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
+import { FILM_SETTINGS, SPEECH_SETTINGS } from "../../lib/generation-settings.ts";
 import { getNodeTypeDefinition, writesBackToSelf } from "../../project/model/node-registry.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { CanvasNode, GenerationMode, NodeField, NodeMetadata } from "../../types/canvas.ts";
@@ -21,20 +22,13 @@ export function clampGenerationCount(value: unknown): number {
   return Math.min(MOST, count || 1);
 }
 
-/** The settings that a node may have of its own, by the key of the configuration. */
+/** The settings that a node may have of its own. */
 const OWN_SETTINGS = {
-  reasoningEffort: "reasoningEffort",
-  quality: "quality",
-  size: "size",
-  videoSeconds: "seconds",
-  vquality: "vquality",
-  videoGenerateAudio: "generateAudio",
-  videoWatermark: "watermark",
-  audioVoice: "audioVoice",
-  audioFormat: "audioFormat",
-  audioSpeed: "audioSpeed",
-  audioInstructions: "audioInstructions",
-} as const satisfies Partial<Record<keyof AiConfig, NodeField>>;
+  reasoningEffort: { inConfig: "reasoningEffort" },
+  quality: { inConfig: "quality" },
+  ...FILM_SETTINGS,
+  ...SPEECH_SETTINGS,
+} as const satisfies Partial<Record<NodeField, { inConfig: keyof AiConfig }>>;
 
 /** Sizes such as "768p竖", which only workflows and the plan's models know. */
 const NAMED_SIZE = /[竖横(]/;
@@ -66,10 +60,10 @@ export function resolveNodeSettingsConfig(
   const config = { ...general, size: ownPictureSize(general, type) ?? general.size };
   const all = node?.metadata ?? {};
   const metadata = sharedSettings(config, all, mode);
-  const settings = Object.entries(OWN_SETTINGS).map(([key, own]) => {
-    const name = key as keyof typeof OWN_SETTINGS;
-    return [name, String(metadata[own] || config[name] || DEFAULT_AI_CONFIG[name])];
-  });
+  const settings = Object.entries(OWN_SETTINGS).map(([own, { inConfig }]) => [
+    inConfig,
+    String(metadata[own] || config[inConfig] || DEFAULT_AI_CONFIG[inConfig]),
+  ]);
   const count = mode === "image" ? config.canvasImageCount || config.count : config.count;
   const resolved: AiConfig = {
     ...config,

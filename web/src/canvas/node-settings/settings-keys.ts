@@ -1,10 +1,11 @@
+import { SPEECH_SETTINGS } from "../../lib/generation-settings.ts";
 import type { GenerationMode, NodeField, NodeMetadata } from "../../types/canvas.ts";
 
 /** The settings of each kind of generation that a node can have of its own. */
 export const SETTINGS_KEYS = {
   image: ["quality", "size", "background", "count"],
   video: ["vquality", "size", "seconds"],
-  audio: ["audioVoice", "audioSpeed", "audioFormat", "audioInstructions"],
+  audio: Object.keys(SPEECH_SETTINGS) as (keyof typeof SPEECH_SETTINGS)[],
   text: ["reasoningEffort", "textCount"],
 } as const satisfies Record<GenerationMode, readonly NodeField[]>;
 

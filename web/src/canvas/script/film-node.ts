@@ -1,22 +1,15 @@
+import { FILM_SETTINGS } from "../../lib/generation-settings.ts";
 import { videoGenMetadataPatch } from "../../lib/script/generation-templates.ts";
 import { shotVideoTitle } from "../../lib/script/shot-nodes.ts";
 import { applyNodeConfigPatch, createCanvasNode } from "../../project/model/node-factory.ts";
-import type { CanvasNode, NodeField, NodeMetadata } from "../../types/canvas.ts";
+import type { CanvasNode, NodeMetadata } from "../../types/canvas.ts";
 import type { ScriptRecord, ScriptShot } from "../../types/script.ts";
 import { freeSpotBelow, GAP } from "../generation/results/result-node.ts";
 
 /** Films that are made together stand like steps of a stair, so that their lines can be told apart. */
 const STEP = { x: 40, y: 260 };
 
-const SETTINGS = [
-  "model",
-  "size",
-  "seconds",
-  "vquality",
-  "generateAudio",
-  "watermark",
-  "providerOptions",
-] as const satisfies readonly NodeField[];
+const SETTINGS = ["model", ...Object.keys(FILM_SETTINGS), "providerOptions"];
 
 /** How another film is made like this one. */
 export const filmSettings = ({ metadata }: CanvasNode): NodeMetadata =>

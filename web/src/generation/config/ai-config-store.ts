@@ -1,10 +1,11 @@
 import { useMemo } from "react";
 import { create } from "zustand";
 import { persist } from "zustand/middleware";
+import { isFields } from "../../lib/script/fields.ts";
 import { guardedLocalStorage } from "../../lib/storage/guarded-storage.ts";
 import type { AiConfig, CredentialCapability, ModelRef, WebdavConfig } from "../../types/ai-config.ts";
 import { onLanguageChange } from "../../ui/i18n/runtime.ts";
-import { isRecord, spokenChannelName } from "./channels.ts";
+import { spokenChannelName } from "./channels.ts";
 import { DEFAULT_AI_CONFIG, DEFAULT_WEBDAV_CONFIG } from "./defaults.ts";
 import { isAiConfigReady } from "./model-config.ts";
 import { normalizeAiConfig } from "./normalize.ts";
@@ -52,8 +53,8 @@ export const useAiConfigStore = create<AiConfigState>()(
       storage: guardedLocalStorage<Kept>(),
       partialize: ({ config, webdav }) => ({ config, webdav }),
       merge: (stored, current) => {
-        if (!isRecord(stored)) return current;
-        const webdav = isRecord(stored.webdav) ? stored.webdav : {};
+        if (!isFields(stored)) return current;
+        const webdav = isFields(stored.webdav) ? stored.webdav : {};
         return {
           ...current,
           config: normalizeAiConfig(stored.config),

@@ -1,4 +1,5 @@
 import { randomId } from "../../lib/ids.ts";
+import { isFields } from "../../lib/script/fields.ts";
 import { serviceOrigin } from "../../lib/services.ts";
 import {
   type ApiFormat,
@@ -9,6 +10,7 @@ import {
   type ProviderId,
 } from "../../types/ai-config.ts";
 import { isTextOf, translate } from "../../ui/i18n/runtime.ts";
+import { textOf } from "../shared/json.ts";
 import { CHANNEL_PRESETS } from "./channel-presets.ts";
 import { guessSupportsImageInput, inferModelCapability, type ModelContext } from "./model-capability.ts";
 
@@ -30,9 +32,6 @@ export function completeBaseUrl(typed: string): string {
   return `${/^(localhost|127\.|\[::1\])/i.test(address) ? "http" : "https"}://${address}`;
 }
 
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
-
 const CAPABILITIES: readonly unknown[] = ["image", "video", "text", "audio"] satisfies ModelCapability[];
 const isCapability = (value: unknown): value is ModelCapability => CAPABILITIES.includes(value);
 
@@ -40,7 +39,7 @@ const isCapability = (value: unknown): value is ModelCapability => CAPABILITIES.
 export function normalizeChannelModels(list: unknown, context: ModelContext): ChannelModel[] {
   const models = new Map<string, ChannelModel>();
   for (const item of Array.isArray(list) ? (list as unknown[]) : []) {
-    const entry = isRecord(item) ? item : { name: item };
+    const entry = isFields(item) ? item : { name: item };
     const name = typeof entry.name === "string" ? entry.name.trim() : "";
     if (!name || models.has(name)) continue;
     const { supportsImageInput: given, ...rest } = entry;
@@ -58,8 +57,6 @@ export function normalizeChannelModels(list: unknown, context: ModelContext): Ch
 /** A channel as it may come from storage, a settings file or a link. */
 export type ChannelInput = { [K in keyof Channel]?: unknown };
 
-const trimmed = (value: unknown): string => (typeof value === "string" ? value.trim() : "");
-
 /** The provider that nobody has named yet is called so in the user's language. */
 export const spokenChannelName = (name: string): string =>
   isTextOf("config.channels.defaultName", name) ? translate("config.channels.defaultName") : name;
@@ -68,10 +65,10 @@ export function normalizeChannel(partial: ChannelInput): Channel {
   const apiFormat = normalizeApiFormat(partial.apiFormat);
   const provider = normalizeProviderId(partial.provider);
   const preset = provider === "custom" ? undefined : CHANNEL_PRESETS[provider];
-  const baseUrl = trimmed(partial.baseUrl) || preset?.baseUrl || defaultBaseUrl(apiFormat);
+  const baseUrl = textOf(partial.baseUrl) || preset?.baseUrl || defaultBaseUrl(apiFormat);
   return {
-    id: trimmed(partial.id) || randomId(),
-    name: spokenChannelName(trimmed(partial.name)) || translate(preset?.nameKey ?? "config.channels.newName"),
+    id: textOf(partial.id) || randomId(),
+    name: spokenChannelName(textOf(partial.name)) || translate(preset?.nameKey ?? "config.channels.newName"),
     provider,
     baseUrl,
     apiKey: typeof partial.apiKey === "string" ? partial.apiKey : "",

@@ -1,3 +1,4 @@
+import { isFields } from "../../lib/script/fields.ts";
 import type {
   AiConfig,
   Channel,
@@ -6,7 +7,7 @@ import type {
   ModelCapability,
 } from "../../types/ai-config.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
-import { defaultBaseUrl, isRecord, normalizeApiFormat, normalizeChannel } from "./channels.ts";
+import { defaultBaseUrl, normalizeApiFormat, normalizeChannel } from "./channels.ts";
 import { DEFAULT_AI_CONFIG } from "./defaults.ts";
 import { inferModelCapability } from "./model-capability.ts";
 import { getModelName, listAllModelRefs, parseModelRef, sanitizeModelRef } from "./model-refs.ts";
@@ -26,7 +27,7 @@ export function normalizeCredentialModes(
   legacyMode: unknown,
   managed: AiConfig["managedModels"],
 ): AiConfig["credentialModes"] {
-  const given = isRecord(stored) ? stored : {};
+  const given = isFields(stored) ? stored : {};
   const legacy = normalizeCredentialMode(legacyMode);
   const mode = (capability: CredentialCapability): CredentialMode => {
     const own = given[capability];
@@ -57,7 +58,7 @@ function channelModels(channel: Record<string, unknown>, id: string, config: Mer
 }
 
 function normalizeChannels(config: Merged): Channel[] {
-  const stored = Array.isArray(config.channels) ? (config.channels as unknown[]).filter(isRecord) : [];
+  const stored = Array.isArray(config.channels) ? (config.channels as unknown[]).filter(isFields) : [];
   const taken = new Set<string>();
   const channels = stored.map((channel, index) => {
     let id = text(channel.id).trim() || (index === 0 ? "default" : `channel-${index + 1}`);
@@ -93,11 +94,11 @@ function normalizeChannels(config: Merged): Channel[] {
 
 /** Every configuration that comes from storage or from outside passes here before it is used. */
 export function normalizeAiConfig(stored: unknown): AiConfig {
-  const given = isRecord(stored) ? stored : {};
+  const given = isFields(stored) ? stored : {};
   const defaults = DEFAULT_AI_CONFIG;
   const merged: Merged = { ...defaults, ...given, channels: given.channels ?? [] };
   const channels = normalizeChannels(merged);
-  const ids = isRecord(merged.managedModels) ? merged.managedModels : {};
+  const ids = isFields(merged.managedModels) ? merged.managedModels : {};
   const managed = (capability: ModelCapability) => text(ids[capability]);
   const managedModels = {
     text: managed("text"),

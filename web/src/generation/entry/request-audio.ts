@@ -1,3 +1,4 @@
+import { SPEECH_SETTINGS, settingsInRequest } from "../../lib/generation-settings.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { normalizeAudioFormat, normalizeAudioSpeed, normalizeAudioVoice } from "../config/audio-options.ts";
@@ -21,8 +22,9 @@ async function generateAudio(config: AiConfig, prompt: string, signal: AbortSign
     modality: !isPlanned && routeOfModel(config, ref).modality === "music" ? "music" : "speech",
     prompt,
     params: {
+      ...settingsInRequest(config, SPEECH_SETTINGS),
       // An adapter knows the voices of its own service, a script is given one of the common list.
-      voice: scripted ? normalizeAudioVoice(config.audioVoice) : config.audioVoice,
+      ...(scripted && { voice: normalizeAudioVoice(config.audioVoice) }),
       format,
       speed: normalizeAudioSpeed(config.audioSpeed),
       instructions: config.audioInstructions.trim(),

@@ -1,3 +1,4 @@
+import { FILM_SETTINGS, settingsInRequest } from "../../lib/generation-settings.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { ReferenceImage } from "../../types/media.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
@@ -30,10 +31,10 @@ export async function requestVideoGeneration(
     prompt,
     images,
     params: {
+      ...settingsInRequest(config, FILM_SETTINGS),
       seconds: clampVideoSeconds(config.videoSeconds),
       size: videoSizeFromRatio(config.size),
       resolution: videoResolutionName(config.vquality),
-      ratio: config.size,
       generateAudio: parseBooleanText(config.videoGenerateAudio, true),
       watermark: parseBooleanText(config.videoWatermark, false),
     },

@@ -1,6 +1,7 @@
 import { extForMimeType } from "../../lib/assets/names.ts";
 import type { LibraryAssetRecord } from "../../lib/assets/records.ts";
 import type { LumavaneBridge } from "../../lib/desktop/types.ts";
+import { text } from "../../lib/script/fields.ts";
 import { appState } from "../../lib/storage/page-database.ts";
 import { getImageBlob } from "../../project/media/image-store.ts";
 import { downloadRemoteMedia, getMediaBlob } from "../../project/media/media-store.ts";
@@ -30,7 +31,6 @@ interface OldEntry {
 const KINDS: readonly unknown[] = ["text", "image", "video"];
 const isMovable = (entry: Partial<OldEntry> | null): entry is OldEntry =>
   typeof entry?.id === "string" && KINDS.includes(entry.kind);
-const textOf = (value: unknown): string | undefined => (typeof value === "string" && value ? value : undefined);
 
 async function readOldList(): Promise<OldEntry[]> {
   const text = await appState.get(LIBRARY_STORE_KEY);
@@ -59,17 +59,17 @@ async function readOldEntry({ kind, data = {} }: OldEntry): Promise<Blob | undef
 }
 
 function descriptionOf({ id, title, tags, source, note, createdAt }: OldEntry) {
-  const given = { source: textOf(source), note: textOf(note), createdAt: textOf(createdAt) };
+  const given = { source: text(source), note: text(note), createdAt: text(createdAt) };
   return {
-    title: textOf(title) ?? id,
+    title: text(title) || id,
     assetId: id,
     ...(Array.isArray(tags) && { tags: tags.filter((tag) => typeof tag === "string") }),
-    ...Object.fromEntries(Object.entries(given).filter(([, value]) => value !== undefined)),
+    ...Object.fromEntries(Object.entries(given).filter(([, value]) => value)),
   };
 }
 
 async function write(library: LumavaneBridge["libraryAssets"], entry: OldEntry, blob: Blob): Promise<void> {
-  const mimeType = blob.type || textOf(entry.data?.mimeType) || "application/octet-stream";
+  const mimeType = blob.type || text(entry.data?.mimeType) || "application/octet-stream";
   const description = descriptionOf(entry);
   const reply = await library.write({
     ...description,

@@ -2,7 +2,7 @@ import type { RouteProvider } from "../../lib/providers.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import { RequestError, toldFailure } from "../shared/errors.ts";
 import { bearer, JSON_TYPE } from "../shared/http.ts";
-import { list, parseJson, record } from "../shared/json.ts";
+import { list, parseJson, rawText, record, textOf } from "../shared/json.ts";
 import { openStream } from "../shared/open-stream.ts";
 import { readAnswer } from "./answer.ts";
 import { type ChatMessage, isSpoken, type OnDelta } from "./messages.ts";
@@ -19,7 +19,6 @@ function withoutImages(message: ChatMessage): ChatMessage {
   return { ...message, content: message.content.filter((part) => part.type !== "image_url") };
 }
 
-const textOf = (value: unknown) => (typeof value === "string" ? value : "");
 const failureText = (code: unknown) => `Chat completion failed (${code})`;
 
 function failedAnswer(text: string, status: number): RequestError {
@@ -58,7 +57,7 @@ export async function streamChatCompletions(
       assertPayload(event);
       const { delta, message } = record(list(event.choices)[0]);
       // Some services end a stream with the whole text.
-      const piece = textOf(record(delta).content) || (text ? "" : textOf(record(message).content));
+      const piece = rawText(record(delta).content) || (text ? "" : rawText(record(message).content));
       if (!piece) continue;
       text += piece;
       onDelta(text);

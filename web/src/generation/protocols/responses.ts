@@ -2,7 +2,7 @@ import type { AiConfig } from "../../types/ai-config.ts";
 import { buildV1Url } from "../config/model-config.ts";
 import { assertResponsesPayload, failedAnswer, providerErrorMessage, RequestError } from "../shared/errors.ts";
 import { bearer, JSON_TYPE } from "../shared/http.ts";
-import { list, record } from "../shared/json.ts";
+import { list, rawText, record } from "../shared/json.ts";
 import { openStream } from "../shared/open-stream.ts";
 import { isPlainAnswer, readAnswer } from "./answer.ts";
 import type { ChatMessage, OnDelta, TextResult, ToolCall } from "./messages.ts";
@@ -24,26 +24,24 @@ export const toResponsesInput = (messages: readonly ChatMessage[]): unknown[] =>
     return { role, content: parts };
   });
 
-const text = (value: unknown): string => (typeof value === "string" ? value : "");
-
 function readPayload(payload: Record<string, unknown>): TextResult {
   assertResponsesPayload(payload);
   const output = list(payload.output).map(record);
   const spoken = output
     .filter(({ type }) => type === "message")
-    .flatMap(({ content }) => list(content).map((part) => text(record(part).text)))
+    .flatMap(({ content }) => list(content).map((part) => rawText(record(part).text)))
     .join("");
   const toolCalls = output
     .filter(({ type }) => type === "function_call")
     .map(
       (item): ToolCall => ({
-        id: text(item.call_id) || text(item.id),
+        id: rawText(item.call_id) || rawText(item.id),
         type: "function",
-        function: { name: text(item.name), arguments: text(item.arguments) || "{}" },
+        function: { name: rawText(item.name), arguments: rawText(item.arguments) || "{}" },
       }),
     )
     .filter((call) => call.id && call.function.name);
-  return { content: text(payload.output_text) || spoken, toolCalls };
+  return { content: rawText(payload.output_text) || spoken, toolCalls };
 }
 
 export async function streamResponses(
@@ -73,10 +71,10 @@ export async function streamResponses(
   for await (const events of readAnswer(response)) {
     let failure = "";
     for (const event of events.map(record)) {
-      failure ||= providerErrorMessage(event) || (event.type === "error" ? text(event.message) : "");
-      if (event.type === "response.output_text.delta") receive(streamed + text(event.delta));
+      failure ||= providerErrorMessage(event) || (event.type === "error" ? rawText(event.message) : "");
+      if (event.type === "response.output_text.delta") receive(streamed + rawText(event.delta));
       else if (event.type === "response.output_text.done") {
-        if (!streamed && text(event.text)) receive(text(event.text));
+        if (!streamed && rawText(event.text)) receive(rawText(event.text));
       } else if (event.type === "response.completed") payload = record(event.response);
       else if (Array.isArray(event.output)) payload = event;
     }

@@ -1,10 +1,13 @@
+import { isFields } from "../../lib/script/fields.ts";
+
 /** The value when it is a plain record, else an empty one, so that answers can be read without a check at each step. */
-export const record = (value: unknown): Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : {};
+export const record = (value: unknown): Record<string, unknown> => (isFields(value) ? value : {});
 
 export const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
-export const textOf = (value: unknown): string => (typeof value === "string" ? value.trim() : "");
+export const textOf = (value: unknown): string => rawText(value).trim();
+/** As it came: in the pieces of an answer each space counts. */
+export const rawText = (value: unknown): string => (typeof value === "string" ? value : "");
 
 /** Services, and the scripts that speak with them, tell the ids of their tasks as texts or as numbers. */
 export const idOf = (value: unknown): string => (typeof value === "number" ? String(value) : textOf(value));

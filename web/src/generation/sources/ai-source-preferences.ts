@@ -1,3 +1,4 @@
+import { isFields } from "../../lib/script/fields.ts";
 import type { CredentialCapability } from "../../types/ai-config.ts";
 
 export interface AiSourceSelection {
@@ -17,9 +18,8 @@ const CAPABILITIES: readonly string[] = ["agent", "image", "video", "text", "aud
 const invalid = () => new Error("invalid_ai_source_preferences");
 
 function exactRecord(value: unknown, fields: readonly string[]): Record<string, unknown> {
-  const plain = typeof value === "object" && value !== null && !Array.isArray(value);
-  if (!plain || Object.keys(value).some((key) => !fields.includes(key))) throw invalid();
-  return value as Record<string, unknown>;
+  if (!isFields(value) || Object.keys(value).some((key) => !fields.includes(key))) throw invalid();
+  return value;
 }
 
 function parseSelection(capability: string, value: unknown): AiSourceSelection {

@@ -1,4 +1,5 @@
 import type { JsonSchema } from "../../lib/models/fal/profile.ts";
+import { isFields } from "../../lib/script/fields.ts";
 
 const NAMED_SCHEMAS = ["properties", "patternProperties", "$defs", "definitions", "dependentSchemas"];
 /** The keywords that decide what a schema admits; descriptions and a provider's own keys don't. */
@@ -11,14 +12,11 @@ const KEYWORDS = new Set(
   ].flatMap((names) => names.split(" ")),
 );
 
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
-
 /** A text that is equal for schemas which admit the same values. */
 function normalized(schema: unknown): string {
   const plain = (value: unknown, names: "keywords" | "free"): unknown => {
     if (Array.isArray(value)) return value.map((part) => plain(part, "keywords"));
-    if (!isRecord(value)) return value;
+    if (!isFields(value)) return value;
     const kept = Object.entries(value).filter(([name]) => names === "free" || KEYWORDS.has(name));
     const parts = kept.map(([name, part]) => {
       if (names === "keywords" && (name === "enum" || name === "const")) return [name, part];
@@ -33,18 +31,18 @@ function normalized(schema: unknown): string {
 function unwrapped(live: JsonSchema): JsonSchema {
   const [only, ...others] = Array.isArray(live.allOf) ? (live.allOf as unknown[]) : [];
   const isWrapper = Object.keys(live).every((name) => name === "allOf" || !KEYWORDS.has(name));
-  return isWrapper && others.length === 0 && isRecord(only) ? only : live;
+  return isWrapper && others.length === 0 && isFields(only) ? only : live;
 }
 
 /** The one of several alternatives that a profile sends; the others may change as they like. */
 const offered = (live: JsonSchema, type: unknown): JsonSchema =>
   [live.anyOf, live.oneOf]
     .flatMap((variants) => (Array.isArray(variants) ? (variants as unknown[]) : []))
-    .find((variant): variant is JsonSchema => isRecord(variant) && variant.type === type) ?? live;
+    .find((variant): variant is JsonSchema => isFields(variant) && variant.type === type) ?? live;
 
 /** Why an endpoint may refuse what its reviewed schema admits, one line for each reason. */
 export function diffFalSchema(reviewed: unknown, published: unknown, path: string, ownAllOf?: unknown): string[] {
-  if (!isRecord(reviewed) || !isRecord(published)) return reviewed === published ? [] : [`${path}: schema changed`];
+  if (!isFields(reviewed) || !isFields(published)) return reviewed === published ? [] : [`${path}: schema changed`];
   const schema = reviewed as JsonSchema;
   const live = unwrapped(published);
   const variant = offered(live, schema.type);

@@ -1,3 +1,4 @@
+import { FILM_SETTINGS, SPEECH_SETTINGS, settingsInRequest } from "../../lib/generation-settings.ts";
 import { randomUuid } from "../../lib/ids.ts";
 import { messageOf } from "../../lib/message-of.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
@@ -51,19 +52,12 @@ function defaultParams(config: AiConfig, capability: RemoteMediaTask["capability
       return { count: 1, size, quality, ...(background && { background }) };
     case "video":
       return {
-        seconds: config.videoSeconds,
-        resolution: config.vquality,
-        ratio: size,
+        ...settingsInRequest(config, FILM_SETTINGS),
         generateAudio: parseBooleanText(config.videoGenerateAudio, true),
         watermark: parseBooleanText(config.videoWatermark, false),
       };
     case "audio":
-      return {
-        voice: config.audioVoice,
-        format: config.audioFormat,
-        speed: config.audioSpeed,
-        instructions: config.audioInstructions.trim(),
-      };
+      return { ...settingsInRequest(config, SPEECH_SETTINGS), instructions: config.audioInstructions.trim() };
   }
 }
 

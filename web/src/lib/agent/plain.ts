@@ -1,9 +1,7 @@
+import { isFields } from "../script/fields.ts";
+
 /** The fields of a value from outside, when it is an object and no list. */
-export function fieldsOf(value: unknown): Record<string, unknown> | undefined {
-  return typeof value === "object" && value !== null && !Array.isArray(value)
-    ? (value as Record<string, unknown>)
-    : undefined;
-}
+export const fieldsOf = (value: unknown): Record<string, unknown> | undefined => (isFields(value) ? value : undefined);
 
 export const isText = (value: unknown): value is string => typeof value === "string";
 export const isFilledText = (value: unknown): value is string => typeof value === "string" && value !== "";

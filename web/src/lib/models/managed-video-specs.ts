@@ -1,17 +1,12 @@
 import type { ManagedVideoSpec } from "../desktop/managed-models.ts";
+import { type Fields, isFields } from "../script/fields.ts";
 
 const MAX_SPECS = 32;
 const ORIENTATIONS = ["landscape", "portrait", "square"];
 
-type Fields = Record<string, unknown>;
-
 /** An object that has these members and no others. */
 const isExactly = (value: unknown, keys: readonly string[]): value is Fields =>
-  typeof value === "object" &&
-  value !== null &&
-  !Array.isArray(value) &&
-  Object.keys(value).length === keys.length &&
-  keys.every((key) => Object.hasOwn(value, key));
+  isFields(value) && Object.keys(value).length === keys.length && keys.every((key) => Object.hasOwn(value, key));
 
 const isLabel = (value: unknown): value is string =>
   typeof value === "string" && value.length > 0 && value.length <= 128 && value.trim() === value;

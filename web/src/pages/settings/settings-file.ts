@@ -3,7 +3,6 @@ import {
   type AiConfigState,
   useAiConfigStore,
 } from "../../generation/config/ai-config-store.ts";
-import { isRecord } from "../../generation/config/channels.ts";
 import { DEFAULT_WEBDAV_CONFIG } from "../../generation/config/defaults.ts";
 import { normalizeAiConfig } from "../../generation/config/normalize.ts";
 import { NO_AI_SOURCES, parseAiSourcePreferences } from "../../generation/sources/ai-source-preferences.ts";
@@ -14,6 +13,7 @@ import {
   waitForAiSourceWrites,
 } from "../../generation/sources/ai-source-store.ts";
 import { randomId } from "../../lib/ids.ts";
+import { isFields } from "../../lib/script/fields.ts";
 import { pageStore } from "../../lib/storage/page-database.ts";
 import { settings } from "../../lib/storage/settings.ts";
 import type { WebdavConfig } from "../../types/ai-config.ts";
@@ -79,9 +79,9 @@ async function readSettingsFile(file: Blob) {
   } catch (error) {
     throw invalidFile(error);
   }
-  const { app, version, config, webdav, aiSourcePreferences } = isRecord(content) ? content : {};
+  const { app, version, config, webdav, aiSourcePreferences } = isFields(content) ? content : {};
   const known = app === APP && (version === 1 || version === 2);
-  if (!known || !isRecord(config) || !isRecord(webdav)) throw invalidFile();
+  if (!known || !isFields(config) || !isFields(webdav)) throw invalidFile();
   return {
     preferences: version === 1 ? NO_AI_SOURCES : readPreferences(aiSourcePreferences),
     config: normalizeAiConfig(config),
@@ -104,14 +104,14 @@ async function writeBackup(): Promise<ImportBackupRecord> {
 }
 
 function readBackup(record: unknown) {
-  const { version, id, configRaw, sourceRaw, config, webdav } = isRecord(record) ? record : {};
+  const { version, id, configRaw, sourceRaw, config, webdav } = isFields(record) ? record : {};
   const rawKnown = configRaw === null || typeof configRaw === "string";
-  if (version !== 1 || typeof id !== "string" || !rawKnown || !isRecord(config) || !isRecord(webdav)) {
+  if (version !== 1 || typeof id !== "string" || !rawKnown || !isFields(config) || !isFields(webdav)) {
     throw invalidFile();
   }
   if (configRaw !== null) {
     const envelope: unknown = JSON.parse(configRaw);
-    if (!isRecord(envelope) || !isRecord(envelope.state)) throw invalidFile();
+    if (!isFields(envelope) || !isFields(envelope.state)) throw invalidFile();
   }
   return { configRaw, sourceRaw: sourceRaw ?? null, config, webdav };
 }

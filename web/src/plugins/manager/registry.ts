@@ -1,6 +1,8 @@
 import { runtimeSetting } from "../../lib/endpoints.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 
+export { isVersionNewer as isNewerVersion } from "../../ui/shared/versions.ts";
+
 /** An official plug-in, as its registry offers it. */
 export interface RegistryPlugin {
   id: string;
@@ -37,18 +39,4 @@ export async function fetchPluginRegistry(address = PLUGIN_REGISTRY_URL): Promis
   if (!response.ok) throw new Error(translate("canvas.pluginErrors.registryFailed", { status: response.status }));
   const { plugins } = ((await response.json()) ?? {}) as { plugins?: unknown };
   return Array.isArray(plugins) ? plugins.flatMap((entry) => readEntry(entry, address)) : [];
-}
-
-export function isNewerVersion(installed: string, candidate: string): boolean {
-  const numbers = (version: string) =>
-    version
-      .split(".")
-      .slice(0, 3)
-      .map((part) => Number.parseInt(part, 10) || 0);
-  const [own, other] = [numbers(installed), numbers(candidate)];
-  for (let i = 0; i < 3; i++) {
-    const difference = (other[i] ?? 0) - (own[i] ?? 0);
-    if (difference !== 0) return difference > 0;
-  }
-  return false;
 }

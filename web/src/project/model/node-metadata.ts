@@ -1,3 +1,5 @@
+import { SPEECH_SETTINGS, settingsOnNode } from "../../lib/generation-settings.ts";
+import type { AiConfig } from "../../types/ai-config.ts";
 import type { NodeMetadata } from "../../types/canvas.ts";
 import type { AssetRef, ReferenceImage, StoredMedia } from "../../types/media.ts";
 import { formatProjectFileUrl } from "./project-file-url.ts";
@@ -85,14 +87,9 @@ export const buildGenerationParams = (metadata: NodeMetadata = {}): NodeMetadata
   providerOptions: metadata.providerOptions,
 });
 
-export const buildAudioSettingsMetadata = (
-  settings: Pick<NodeMetadata, "model" | "audioVoice" | "audioFormat" | "audioSpeed" | "audioInstructions">,
-): NodeMetadata => ({
-  model: settings.model,
-  audioVoice: settings.audioVoice,
-  audioFormat: settings.audioFormat,
-  audioSpeed: settings.audioSpeed,
-  audioInstructions: settings.audioInstructions,
+export const buildAudioSettingsMetadata = (config: AiConfig): NodeMetadata => ({
+  model: config.model,
+  ...settingsOnNode(config, SPEECH_SETTINGS),
 });
 
 /** The prompt that made a result, as it was typed. */

@@ -1,15 +1,7 @@
 import { type CanvasNode, type CanvasOpReceipt, type CanvasSnapshot, MAX_ZOOM, MIN_ZOOM } from "../../types/canvas.ts";
 import { translateKey } from "../../ui/i18n/runtime.ts";
 import { isNestedTooDeep } from "../model/nesting.ts";
-import {
-  CANVAS_OP_TYPES,
-  type CanvasOpType,
-  isFields,
-  isText,
-  normalizeCanvasOp,
-  toFiniteNumber,
-  toPoint,
-} from "./canvas-op.ts";
+import { type CanvasOpType, isFields, isText, normalizeCanvasOp, toFiniteNumber, toPoint } from "./canvas-op.ts";
 import {
   addNode,
   addTextNodes,
@@ -62,7 +54,8 @@ const HANDLERS: Record<CanvasOpType, OpHandler> = {
   script_resolve_shot_refs: elsewhere,
   script_assign_entity_ref: elsewhere,
 };
-const isOpType = (type: string): type is CanvasOpType => (CANVAS_OP_TYPES as readonly string[]).includes(type);
+export const CANVAS_OP_TYPES: readonly string[] = Object.keys(HANDLERS);
+const isOpType = (type: string): type is CanvasOpType => CANVAS_OP_TYPES.includes(type);
 
 function applyOne(canvas: CanvasContent, value: unknown, context: OpContext): Outcome {
   const op = normalizeCanvasOp(value);

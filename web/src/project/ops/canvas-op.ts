@@ -1,28 +1,9 @@
+import type { AgentCanvasOp } from "../../lib/desktop/agent-canvas.ts";
+import { type Fields, isFields, text } from "../../lib/script/fields.ts";
 import type { Point } from "../../types/canvas.ts";
 
-/** What `applyCanvasAgentOps` carries out. */
-export const CANVAS_OP_TYPES = [
-  "add_node",
-  "update_node",
-  "delete_node",
-  "delete_connections",
-  "connect_nodes",
-  "set_viewport",
-  "select_nodes",
-  "set_3d_camera",
-  "add_text_nodes",
-  "script_set_instruction",
-  "script_upsert_shot",
-  "script_delete_shot",
-  "script_reorder_shots",
-  "script_replace_shots",
-  "script_entity_upsert",
-  "script_resolve_shot_refs",
-  "script_bind_entity",
-  "script_assign_entity_ref",
-  "run_generation",
-] as const;
-export type CanvasOpType = (typeof CANVAS_OP_TYPES)[number];
+/** What `applyCanvasAgentOps` carries out. Storyboard images are made by `applyAgentOps` alone. */
+export type CanvasOpType = Exclude<AgentCanvasOp["type"], "script_generate_storyboard"> | "delete_connections";
 
 /** One change of a canvas. It comes from an agent: each field is checked where it is used. */
 export interface CanvasOp {
@@ -30,9 +11,7 @@ export interface CanvasOp {
   [field: string]: unknown;
 }
 
-export type Fields = Record<string, unknown>;
-export const isFields = (value: unknown): value is Fields =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
+export { type Fields, isFields };
 export const isText = (value: unknown): value is string => typeof value === "string";
 export const textsIn = (value: unknown): string[] => (Array.isArray(value) ? value.filter(isText) : []);
 
@@ -74,40 +53,39 @@ function convertTyped(op: CanvasOp): CanvasOp {
   }
 }
 
-const textOf = (value: unknown) => (isText(value) ? value : undefined);
 const geometryOf = (fields: Fields): Fields => ({
   position: toPoint(fields.position),
   width: toFiniteNumber(fields.width),
   height: toFiniteNumber(fields.height),
-  title: textOf(fields.title),
+  title: text(fields.title),
 });
 
 /** The earlier shape of operations, which stored conversations still hold. */
 function readLegacy(op: Fields): CanvasOp | undefined {
   const read = (type: CanvasOpType, fields: Fields): CanvasOp => ({ ...withoutAbsent(fields), type });
-  const nodeId = textOf(op.nodeId);
+  const nodeId = text(op.nodeId);
   switch (op.op) {
     case "addNode":
     case "addText": {
       const node = isFields(op.textNode) ? op.textNode : {};
-      const nodeType = textOf(node.type) ?? (op.op === "addText" ? "text" : undefined);
-      const metadata = withoutAbsent({ content: textOf(node.content) });
-      return read("add_node", { id: textOf(op.id), nodeType, ...geometryOf(node), metadata });
+      const nodeType = text(node.type) ?? (op.op === "addText" ? "text" : undefined);
+      const metadata = withoutAbsent({ content: text(node.content) });
+      return read("add_node", { id: text(op.id), nodeType, ...geometryOf(node), metadata });
     }
     case "updateNode":
     case "moveNode": {
       if (nodeId === undefined) return undefined;
-      const content = textOf(op.content);
+      const content = text(op.content);
       const metadata = content === undefined ? undefined : { content };
       return read("update_node", { id: nodeId, patch: withoutAbsent({ ...geometryOf(op), metadata }) });
     }
     case "addConnection": {
       const { id, fromNodeId, toNodeId } = isFields(op.connection) ? op.connection : ({} as Fields);
       if (!isText(fromNodeId) || !isText(toNodeId)) return undefined;
-      return read("connect_nodes", { id: textOf(id), fromNodeId, toNodeId });
+      return read("connect_nodes", { id: text(id), fromNodeId, toNodeId });
     }
     case "deleteConnection":
-      return read("delete_connections", { id: textOf(op.connectionId) });
+      return read("delete_connections", { id: text(op.connectionId) });
     case "select":
       return read("select_nodes", { ids: textsIn(op.nodeIds) });
     case "setViewport": {

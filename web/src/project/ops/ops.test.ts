@@ -4,8 +4,7 @@ import type { CanvasNode, CanvasSnapshot, ImageItem, NodeMetadata, Point } from 
 import type { ScriptOutput, ScriptRecord } from "../../types/script.ts";
 import { createCanvasNode } from "../model/node-factory.ts";
 import { isStoredProject } from "../store/stored-projects.ts";
-import { applyCanvasAgentOps, summarizeCanvasOps } from "./apply-canvas-ops.ts";
-import { CANVAS_OP_TYPES } from "./canvas-op.ts";
+import { applyCanvasAgentOps, CANVAS_OP_TYPES, summarizeCanvasOps } from "./apply-canvas-ops.ts";
 import { findFreeNodePosition } from "./node-placement.ts";
 
 const node = (id: string, type = "text", at: Point = { x: 0, y: 0 }, metadata: NodeMetadata = {}): CanvasNode => ({

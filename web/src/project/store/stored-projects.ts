@@ -1,4 +1,5 @@
 import { randomId } from "../../lib/ids.ts";
+import { type Fields, isFields } from "../../lib/script/fields.ts";
 import type { Canvas, CanvasNode, Connection, Project, Viewport } from "../../types/canvas.ts";
 import { isNestedTooDeep } from "../model/nesting.ts";
 import { readNodeMetadata } from "../model/node-fields.ts";
@@ -11,9 +12,6 @@ import {
   normalizeCategory,
 } from "./project-records.ts";
 
-type Fields = Record<string, unknown>;
-const isFields = (value: unknown): value is Fields =>
-  typeof value === "object" && value !== null && !Array.isArray(value);
 const isText = (value: unknown): value is string => typeof value === "string";
 const isNumber = (value: unknown): value is number => Number.isFinite(value);
 const textOr = (value: unknown, fallback: string): string => (isText(value) ? value : fallback);

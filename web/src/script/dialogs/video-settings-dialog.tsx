@@ -4,6 +4,7 @@ import { resolveNodeGenerationConfig } from "../../canvas/node-settings/node-con
 import { useNodeSettings } from "../../canvas/node-settings/use-node-settings.ts";
 import { VideoSettingsPanel } from "../../canvas/settings/video-settings-panel.tsx";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
+import { FILM_SETTINGS, settingsOnNode } from "../../lib/generation-settings.ts";
 import { createCanvasNode } from "../../project/model/node-factory.ts";
 import type { NodeMetadata } from "../../types/canvas.ts";
 import { SettingsDialog } from "./settings-dialog.tsx";
@@ -28,11 +29,9 @@ export function VideoSettingsDialog({ settings: first, onConfirm, ...dialog }: V
   const config = useNodeSettings(general, film, "video");
 
   const confirm = () => {
-    const { model, vquality, videoSeconds, videoGenerateAudio, videoWatermark } = config;
     // The general size may be one for pictures, and the film's node takes its shape from here.
     const { size } = resolveNodeGenerationConfig(general, film, "video");
-    const shown = { model, size, vquality, seconds: videoSeconds };
-    onConfirm({ ...settings, ...shown, generateAudio: videoGenerateAudio, watermark: videoWatermark });
+    onConfirm({ ...settings, model: config.model, ...settingsOnNode(config, FILM_SETTINGS), size });
   };
   return (
     <SettingsDialog

@@ -19,10 +19,14 @@ test.each([
   expect(stripThinkBlocks(text)).toBe(answer);
 });
 
-test("versions compare by number, three parts deep", () => {
-  expect(isVersionNewer("1.2", "1.2.0")).toBe(false);
-  expect(isVersionNewer("1.2.9", "1.10.0")).toBe(true);
-  expect(isVersionNewer("2.0.0", "1.9.9")).toBe(false);
+test.each([
+  ["1.2.9", "1.10.0", true],
+  ["2.0.0", "1.9.9", false],
+  ["1.2", "1.2.0", false],
+  ["v1.2", "0.1", false],
+  ["0.9", "1", true],
+])("from version %s to %s: newer %s", (installed, offered, isNewer) => {
+  expect(isVersionNewer(installed, offered)).toBe(isNewer);
 });
 
 test("paths become folders in order of appearance", () => {

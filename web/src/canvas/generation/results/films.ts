@@ -1,3 +1,4 @@
+import { FILM_SETTINGS, settingsOnNode } from "../../../lib/generation-settings.ts";
 import { showFilm } from "../../../project/model/node-results.ts";
 import { sizeFromAspectSpec } from "../../../project/model/node-size.ts";
 import { NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
@@ -15,11 +16,7 @@ import { settleSource } from "./settle.ts";
 export const filmRecord = ({ config }: Pick<Run, "config">, { prompt, context }: Payload): NodeMetadata => ({
   prompt,
   model: config.model,
-  size: config.size,
-  seconds: config.videoSeconds,
-  vquality: config.vquality,
-  generateAudio: config.videoGenerateAudio,
-  watermark: config.videoWatermark,
+  ...settingsOnNode(config, FILM_SETTINGS),
   references: storedReferenceList(context),
 });
 
