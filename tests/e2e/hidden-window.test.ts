@@ -75,7 +75,7 @@ test("a film, speech and a picture that are ready while the window is minimised 
     const made = { status: "success", assetRef: { backend: "project-file" } };
     await expect.poll(results, { timeout: 60_000 }).toMatchObject([
       { type: "video", metadata: { ...made, naturalWidth: 640, naturalHeight: 360, durationMs: 3000 } },
-      { type: "audio", metadata: { ...made, durationMs: 1000 } },
+      { type: "audio", metadata: { ...made, durationMs: 1020 } },
       { type: "image", metadata: { ...made, naturalWidth: 1024, naturalHeight: 1024 } },
     ]);
   });

@@ -1,27 +1,28 @@
-import { type MediaHeader, partOf, textAt } from "./bytes.ts";
-import { readMp4 } from "./mp4.ts";
-import { readFlac, readFrames, readOgg, readWav } from "./sounds.ts";
-import { readWebm } from "./webm.ts";
+/** What a film or a sound says of itself, as far as it does. */
+interface MediaHeader {
+  width?: number;
+  height?: number;
+  seconds?: number;
+}
 
-const FORMATS: readonly [start: RegExp, read: (file: Blob) => Promise<MediaHeader | undefined>][] = [
-  [/^.{4}(?:ftyp|moov|wide|mdat|free)/s, readMp4],
-  [/^.E\xdf\xa3/s, readWebm],
-  [/^RIFF.{4}WAVE/s, readWav],
-  [/^fLaC/, readFlac],
-  [/^OggS/, readOgg],
-  [/^(?:ID3|\xff[\xe0-\xff])/, readFrames],
-];
-
-/**
- * What a film or a sound says of itself, known by its first bytes; nothing where it can't be read. A page that nobody
- * looks at loads no film, and this needs none.
- */
-export async function readMediaHeader(file: Blob): Promise<MediaHeader> {
+async function read(file: Blob): Promise<MediaHeader> {
+  const { ADTS, BlobSource, FLAC, Input, MATROSKA, MP3, MP4, OGG, QTFF, WAVE, WEBM } = await import("mediabunny");
+  const films = [MP4, QTFF, WEBM, MATROSKA];
+  // Some films of other kinds would pass for an MP3.
+  const formats = file.type.startsWith("video/") ? films : [...films, WAVE, FLAC, OGG, MP3, ADTS];
+  const input = new Input({ source: new BlobSource(file), formats });
   try {
-    const start = textAt(await partOf(file, 0, 12), 0, 12);
-    const [, read] = FORMATS.find(([pattern]) => pattern.test(start)) ?? [];
-    return (await read?.(file)) ?? {};
-  } catch {
-    return {};
+    const film = await input.getPrimaryVideoTrack();
+    // What others tell of their length may be false. To measure a FLAC, all of it would be read.
+    const told = (await input.getFormat()) === FLAC ? await input.getDurationFromMetadata() : null;
+    return {
+      ...(film && { width: await film.getDisplayWidth(), height: await film.getDisplayHeight() }),
+      seconds: told ?? (await input.computeDuration()) - Math.max(0, await input.getFirstTimestamp()),
+    };
+  } finally {
+    input.dispose();
   }
 }
+
+/** Nothing where a file can't be read. A page that nobody looks at loads no film, and this needs none. */
+export const readMediaHeader = (file: Blob): Promise<MediaHeader> => read(file).catch(() => ({}));
