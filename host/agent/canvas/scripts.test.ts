@@ -137,7 +137,8 @@ test("an asset is one entity by its name, whose free places take pictures of the
   tellScript([]);
   tellEntities({ ...entity("Mia", slot("one")), role: "lead", appearance: "Red coat" });
   await asset("Mia", { generate: true, role: "", appearance: "Blue coat" });
-  expect(sent().at(-1)?.prompt).toBe("【角色：Mia · lead】\nBlue coat");
+  const order = { type: "run_generation", prompt: "【角色：Mia · lead】\nBlue coat" };
+  expect(sent().slice(2)).toMatchObject([{ metadata: { count: 1 } }, { type: "connect_nodes" }, order]);
 });
 
 test("new shots take the places of old ones, and one unknown name keeps all of them out", async () => {

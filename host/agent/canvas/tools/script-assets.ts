@@ -145,7 +145,7 @@ export const createScriptAssetTool = (tools: CanvasTools): ToolDefinition =>
       const metadata = {
         prompt,
         scriptEntityRef: { entityId, refId: slot.id },
-        ...imageGenMetadataPatch({ ...args, model: model.id }),
+        ...imageGenMetadataPatch({ count: 1, ...args, model: model.id }),
         ...(args.providerOptions && { providerOptions: args.providerOptions }),
       };
       const said = existing
