@@ -1,9 +1,10 @@
 import { randomId } from "../../lib/ids.ts";
 import { type CanvasNode, CanvasNodeType, type GenerationMode, type NodeMetadata } from "../../types/canvas.ts";
-import { readNodeMetadata } from "../model/node-fields.ts";
+import { isOwnNodeType, readNodeMetadata } from "../model/node-fields.ts";
 import { hasNodeType } from "../model/node-registry.ts";
 import { withText } from "../model/node-results.ts";
 import { getNodeTypePreset, isBuiltinNodeType } from "../model/node-types.ts";
+import { withPrimaryItem } from "../model/stack-face.ts";
 import { type CanvasOp, type Fields, isFields, isText, textsIn, toFiniteNumber, toPoint } from "./canvas-op.ts";
 import { keepRuns, keptFields } from "./keep-runs.ts";
 import { boundingBoxOf, clearOf, findFreeNodePosition, rectOf, uncoveringSpot } from "./node-placement.ts";
@@ -32,12 +33,14 @@ function modelSettings(type: string, metadata: Fields, defaults: Parameters<OpHa
   return defaults(mode, isText(metadata.model) ? metadata.model : undefined);
 }
 
+const wrongFields = (fields: Iterable<string>) => `metadata 中这些字段的值无效：${[...fields].join("、")}`;
+
 /** A node's metadata with those that an operation gives it, or why it can't have them. */
 function withGiven(type: string, before: NodeMetadata, given: NodeMetadata): NodeMetadata | string {
   const wrong = new Set<string>();
   const known = readNodeMetadata(type, before);
   const metadata = readNodeMetadata(type, { ...known, ...given }, (field) => wrong.add(field));
-  return wrong.size > 0 ? `metadata 中这些字段的值无效：${[...wrong].join("、")}` : keepRuns(type, known, metadata);
+  return wrong.size > 0 ? wrongFields(wrong) : keepRuns(type, known, metadata);
 }
 
 /** What an agent has to know of an operation that was applied, though not all as it was asked for. */
@@ -135,26 +138,32 @@ function patchedGeometry(node: CanvasNode, patch: Fields): Partial<CanvasNode> |
   return position && width !== undefined && height !== undefined ? { position, width, height } : undefined;
 }
 
+/** What belongs to the entry of a stack that was chosen comes along, as by hand. Or why the node can't show it. */
+function withChosen(node: CanvasNode, before: NodeMetadata): CanvasNode | string {
+  const field = node.type === CanvasNodeType.Text ? "primaryTextId" : "primaryImageId";
+  const id = node.metadata[field];
+  if (!id || id === before[field] || !isOwnNodeType(node.type)) return node;
+  const shown = withPrimaryItem(node, id);
+  return shown === node ? wrongFields([field]) : shown;
+}
+
 export const updateNode: OpHandler = (canvas, op) => {
   const index = canvas.nodes.findIndex(({ id }) => id === op.id);
   const node = canvas.nodes[index];
   if (!node) return missingNode(op.id);
   const patch = isFields(op.patch) ? op.patch : {};
-  const geometry = patchedGeometry(node, patch);
-  if (!geometry) return invalid(BAD_GEOMETRY);
   // What a node is can't be patched: a node without a text id or type would make all projects unreadable.
   const { id: _id, type: _type, generationContract: _contract, title, metadata, ...rest } = patch;
   const given: NodeMetadata = { ...(isFields(metadata) && metadata), ...(isFields(op.metadata) && op.metadata) };
   const merged = withGiven(node.type, node.metadata, given);
   if (isText(merged)) return invalid(merged);
   const isWritten = node.type === CanvasNodeType.Text && "content" in given && !given.texts;
-  const changed: CanvasNode = {
-    ...node,
-    ...rest,
-    ...geometry,
-    title: isText(title) ? title : node.title,
-    metadata: isWritten ? withText(merged, merged.content ?? "") : merged,
-  };
+  const written: CanvasNode = { ...node, metadata: isWritten ? withText(merged, merged.content ?? "") : merged };
+  const shown = withChosen(written, node.metadata);
+  if (isText(shown)) return invalid(shown);
+  const geometry = patchedGeometry(shown, patch);
+  if (!geometry) return invalid(BAD_GEOMETRY);
+  const changed: CanvasNode = { ...shown, ...rest, ...geometry, title: isText(title) ? title : node.title };
   return applied({ nodes: canvas.nodes.with(index, changed) }, [node.id], noteOf(changed, given));
 };
 

@@ -163,6 +163,29 @@ test("a text that is written anew is the one that its node shows, whatever was g
   expect(next.nodes[0]?.metadata).toMatchObject({ content: "new", texts: [{ content: "1" }, { content: "new" }] });
 });
 
+test("a picture that is chosen from a stack brings its file and its shape along, a text its words", () => {
+  const picture = (id: string, content = `blob:${id}`): ImageItem => ({
+    ...{ id, status: content ? "success" : "error", content, storageKey: `image:${id}` },
+    ...{ naturalWidth: 50, naturalHeight: 100, bytes: 1, mimeType: "image/png" },
+  });
+  const images = [picture("1"), picture("2"), picture("3", "")];
+  const texts = ["1", "2"].map((id) => ({ id, status: "success" as const, content: id }));
+  const state = canvas([
+    node("stack", "image", undefined, { content: "blob:1", storageKey: "image:1", primaryImageId: "1", images }),
+    node("texts", "text", undefined, { content: "1", primaryTextId: "1", texts }),
+  ]);
+  const { next } = applyCanvasAgentOps(state, [
+    { type: "update_node", id: "stack", metadata: { primaryImageId: "2" } },
+    { type: "update_node", id: "texts", metadata: { primaryTextId: "2" } },
+  ]);
+  expect(next.nodes).toMatchObject([
+    { position: { x: 25 }, width: 50, metadata: { content: "blob:2", storageKey: "image:2", primaryImageId: "2" } },
+    { metadata: { content: "2", primaryTextId: "2" } },
+  ]);
+  const failed = applyCanvasAgentOps(state, [{ type: "update_node", id: "stack", metadata: { primaryImageId: "3" } }]);
+  expect(failed.receipts[0]?.reason).toBe("metadata 中这些字段的值无效：primaryImageId");
+});
+
 /** What becomes of a node whose metadata an operation changes, and what its receipt says. */
 function write(type: string, before: NodeMetadata, metadata: object) {
   const state = canvas([{ ...node("a", type), metadata: before }]);

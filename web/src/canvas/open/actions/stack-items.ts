@@ -1,6 +1,6 @@
 import { nodeId } from "../../../lib/ids.ts";
 import { buildGenerationParams } from "../../../project/model/node-metadata.ts";
-import { fitSizeInBox } from "../../../project/model/node-size.ts";
+import { mediaOf, showItem, sizeFor, withPrimaryItem } from "../../../project/model/stack-face.ts";
 import type { CanvasNode, ImageItem, NodeMetadata, NodeStatus } from "../../../types/canvas.ts";
 import type { Board } from "../board.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
@@ -8,15 +8,6 @@ import { BATCH_GRID_MAX_COLUMNS, batchCount } from "../view/node-extent.ts";
 import { addResults, RESULT_GAP } from "./add-node.ts";
 import { changeNode } from "./change-node.ts";
 
-const mediaOf = (item: ImageItem): NodeMetadata => ({
-  content: item.content,
-  storageKey: item.storageKey,
-  assetRef: item.assetRef,
-  naturalWidth: item.naturalWidth,
-  naturalHeight: item.naturalHeight,
-  bytes: item.bytes,
-  mimeType: item.mimeType,
-});
 const NO_MEDIA: NodeMetadata = {
   content: "",
   storageKey: undefined,
@@ -27,33 +18,9 @@ const NO_MEDIA: NodeMetadata = {
   mimeType: undefined,
 };
 
-/** The size of a node that shows the picture where another one was. */
-function sizeFor({ width, height }: CanvasNode, { naturalWidth, naturalHeight }: ImageItem) {
-  const side = Math.max(width, height);
-  return naturalWidth && naturalHeight ? fitSizeInBox(naturalWidth, naturalHeight, side, side) : { width, height };
-}
-
-function showItem(node: CanvasNode, item: ImageItem): CanvasNode {
-  const metadata = { ...node.metadata, ...mediaOf(item), primaryImageId: item.id };
-  if (metadata.freeResize) return { ...node, metadata };
-  const { width, height } = sizeFor(node, item);
-  const position = {
-    x: node.position.x + (node.width - width) / 2,
-    y: node.position.y + (node.height - height) / 2,
-  };
-  return { ...node, metadata, width, height, position };
-}
-
 /** Makes one entry of a stack the one that the node shows. An entry without content changes nothing. */
 export const setPrimaryItem = (board: Board, id: string, itemId: string): void =>
-  changeNode(board, id, (node) => {
-    const text = node.metadata.texts?.find((item) => item.id === itemId);
-    if (text?.content) {
-      return { ...node, metadata: { ...node.metadata, content: text.content, primaryTextId: itemId } };
-    }
-    const image = node.metadata.images?.find((item) => item.id === itemId);
-    return image?.content ? showItem(node, image) : node;
-  });
+  changeNode(board, id, (node) => withPrimaryItem(node, itemId));
 
 const statusOf = (items: readonly ImageItem[]): NodeStatus => {
   if (items.length === 0) return "idle";
