@@ -3,12 +3,14 @@ import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { normalizeChannel } from "../../generation/config/channels.ts";
+import { createDefaultScript, createScriptShot } from "../../lib/script/record.ts";
 import { registerBuiltinNodeTypes } from "../../project/model/builtin-node-types.ts";
 import { createCanvasNode } from "../../project/model/node-factory.ts";
 import { waitingPicture } from "../../project/model/node-results.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import type { CanvasNode, Connection, NodeMetadata } from "../../types/canvas.ts";
 import { Questions } from "../../ui/controls/confirm.tsx";
+import { Notices } from "../../ui/controls/notify.tsx";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { ConfigNodePanel } from "../config-node/config-node-panel.tsx";
 import { generateFromNode } from "../generation/generate-node.ts";
@@ -59,6 +61,7 @@ async function show(shown: CanvasNode, others: CanvasNode[] = []) {
         <GenerationPanel nodeId={shown.id} />
       </div>
       <Questions />
+      <Notices />
     </CanvasContext>,
   );
 }
@@ -121,6 +124,18 @@ test("who types on after a press on Generate writes in the prompt and orders not
   await userEvent.keyboard(" at night");
   expect(promptOf(metadata("a") ?? {})).toBe("a fox at night");
   expect(generate).toHaveBeenCalledOnce();
+});
+
+test("a film that is to begin with a storyboard image isn't ordered before that is there", async () => {
+  const output = { status: "done" as const, shots: [createScriptShot(1, { shotId: "one" })] };
+  const script = { ...createDefaultScript(), template: { storyboardFirst: true }, output };
+  const shotVideoRef = { scriptNodeId: "s", shotId: "one" };
+  await show(node("film", "video", { prompt: "a fox", shotVideoRef }), [node("s", "script", { script })]);
+  await page.getByRole("textbox").click();
+  await userEvent.keyboard("{Enter}");
+  await button("Generate").click();
+  await expect.element(page.getByText(/^Storyboard not ready yet/)).toBeVisible();
+  expect(generate).not.toHaveBeenCalled();
 });
 
 test("taking a reference out takes its mention along; the others keep their pictures", async () => {

@@ -10,6 +10,7 @@ import { type MessageKey, useTranslation } from "../../ui/i18n/runtime.ts";
 import { generateFromNode } from "../generation/generate-node.ts";
 import { mentionReferences } from "../generation/mention-references.ts";
 import { generationModeOf, isEditing } from "../generation/prompt-text.ts";
+import { waitsForFrame } from "../generation/script/ready-frame.ts";
 import { usePickedNodes } from "../generation/use-inputs.ts";
 import { useNodeSettings } from "../node-settings/use-node-settings.ts";
 import { askToStopGeneration } from "../open/actions/stop-generation.ts";
@@ -64,8 +65,14 @@ export function PromptPanel({ node }: { node: CanvasNode }) {
   const canGenerate = !isPromptUsed || prompt.trim() !== "";
 
   const run = async () => {
-    if (!canGenerate || isRunning || !(await wantsAnew(node)) || canvas.aborts.isRunning(node.id)) return;
-    void generateFromNode(canvasHost(canvas.canvasId), node.id, mode, prompt.trim(), {
+    if (!canGenerate || isRunning) return;
+    const host = canvasHost(canvas.canvasId);
+    if (waitsForFrame(host.getNodes(), node)) {
+      host.notify("warning", t("canvas.scriptCompose.waitStoryboard"));
+      return;
+    }
+    if (!(await wantsAnew(node)) || canvas.aborts.isRunning(node.id)) return;
+    void generateFromNode(host, node.id, mode, prompt.trim(), {
       cover: panelArea(canvas, node.id),
       onPlaced: (resultId) => revealResult(canvas, node.id, resultId),
     });
