@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { getReferenceImageSession } from "../../generation/references/session.ts";
+import { useManagedCatalog } from "../../generation/sources/managed-catalog.ts";
 import { nodeToken } from "../../project/graph/mention-tokens.ts";
 import { registerNodeTypes, unregisterNodeTypes } from "../../project/model/node-registry.ts";
 import type { NodeMetadata } from "../../types/canvas.ts";
@@ -310,9 +311,29 @@ test("without its views a 3D model stops the generation before anything is paid"
   expect(canvas.notices).toEqual([expect.stringContaining("3D")]);
 });
 
-test("a node that shows its own pictures stays what it is when it is retried, and keeps what the user puts there", async () => {
+/** A type whose nodes show their own pictures. */
+function registerGlobe(): void {
   const useBuiltinPanel = { mode: "image", promptPrefix: "All around: ", writeBackToSelf: true } as const;
   registerNodeTypes([{ type: "globe", title: "", defaultSize: { width: 1, height: 1 }, useBuiltinPanel }], "test");
+}
+
+test("a node that shows its own pictures gets them from the user's plan too", async () => {
+  registerGlobe();
+  vi.stubGlobal("window", { lumavane: { managedModels: {} } });
+  const model = { id: "p", name: "P", capability: "image", execution: "direct" } as const;
+  useManagedCatalog.setState({ snapshot: { status: "ready", models: [model], fetchedAt: 1 } });
+  const canvas = new TestCanvas();
+  canvas.config = { ...canvas.config, credentialModes: { ...canvas.config.credentialModes, image: "lumavane" } };
+  canvas.add("globe", "globe");
+  await canvas.generate("globe", "image", "a beach");
+  expect(canvas.node("globe").metadata).toMatchObject({ content: "data:generation-1", model: "p" });
+  useManagedCatalog.setState({ snapshot: null });
+  vi.stubGlobal("window", undefined);
+  unregisterNodeTypes("test");
+});
+
+test("a node that shows its own pictures stays what it is when it is retried, and keeps what the user puts there", async () => {
+  registerGlobe();
   const canvas = new TestCanvas();
   canvas.add("globe", "globe", { content: "data:old" });
   canvas.answers = [new Error("busy")];

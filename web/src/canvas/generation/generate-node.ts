@@ -36,6 +36,8 @@ export function planExecution(
     host.openSettings(true);
     return undefined;
   }
+  // A node that fills itself waits for its picture, whoever makes that.
+  if (source && writesBackToSelf(source.type)) return { mode: "direct", capability, phase };
   const pluginHost = source !== undefined && !isBuiltinNodeType(source.type) && !isFalMediaConfig(config);
   try {
     return resolveExecutionMode({ config, capability, phase, pluginHost });
