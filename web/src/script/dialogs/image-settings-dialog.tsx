@@ -4,10 +4,12 @@ import { useNodeSettings } from "../../canvas/node-settings/use-node-settings.ts
 import { ImageSettingsPanel } from "../../canvas/settings/image-settings-panel.tsx";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { usesPlan } from "../../generation/config/model-config.ts";
+import { useManagedModels } from "../../generation/sources/managed-models.ts";
 import { createCanvasNode } from "../../project/model/node-factory.ts";
 import type { NodeMetadata } from "../../types/canvas.ts";
 import { Tag } from "../../ui/controls/tag.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
+import { planPictureModel } from "./plan-picture-model.ts";
 import { SettingsDialog } from "./settings-dialog.tsx";
 
 export interface ImageSettingsDialogProps {
@@ -16,7 +18,7 @@ export interface ImageSettingsDialogProps {
   /** What the settings begin with; what is missing is as in the user's settings. */
   settings: NodeMetadata;
   promptPreview?: string;
-  /** Makes one picture, whatever the settings say of their number. */
+  /** Makes one picture from text alone, whatever the settings say of their number. Others are made after pictures. */
   isSingle?: boolean;
   /** Gets all settings that were shown. */
   onConfirm(settings: NodeMetadata): void;
@@ -30,12 +32,18 @@ export function ImageSettingsDialog(props: ImageSettingsDialogProps) {
   const general = useAiConfigStore((state) => state.config);
   const [settings, setSettings] = useState(props.settings);
   const change = (patch: NodeMetadata) => setSettings((now) => ({ ...now, ...patch }));
-  const config = useNodeSettings(general, createCanvasNode("image", { x: 0, y: 0 }, settings), "image");
+  const isPlanned = usesPlan(general, "image");
+  const image = planPictureModel(general, isSingle, useManagedModels(isPlanned));
+  const config = useNodeSettings(
+    { ...general, managedModels: { ...general.managedModels, image } },
+    createCanvasNode("image", { x: 0, y: 0 }, settings),
+    "image",
+  );
 
   const confirm = () => {
     const { model, size, quality, background } = config;
-    // The next pictures on the plan begin with this model.
-    if (usesPlan(general, "image") && general.managedModels.image !== model) {
+    // The next ones on the plan begin with what was chosen. What these began with may draw nothing from text alone.
+    if (isPlanned && settings.model !== props.settings.model) {
       useAiConfigStore.getState().updateConfig("managedModels", { ...general.managedModels, image: model });
     }
     onConfirm({ ...settings, model, size, quality, background, count: isSingle ? 1 : Number(config.count) });

@@ -7,6 +7,7 @@ import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { DEFAULT_AI_CONFIG } from "../../generation/config/defaults.ts";
 import { forgetManagedModels } from "../../generation/sources/managed-models.ts";
 import type { LumavaneBridge } from "../../lib/desktop/types.ts";
+import type { NodeMetadata } from "../../types/canvas.ts";
 import { ImageSettingsDialog } from "./image-settings-dialog.tsx";
 import { VideoSettingsDialog } from "./video-settings-dialog.tsx";
 
@@ -35,6 +36,37 @@ test("a picture is made with the plan's model that was chosen, and the next one 
   await page.getByRole("button", { name: "Start generation" }).click();
   expect(onConfirm).toHaveBeenCalledWith(expect.objectContaining({ model: "Fine", count: 1 }));
   expect(useAiConfigStore.getState().config.managedModels.image).toBe("Fine");
+});
+
+test("storyboard images begin with a model that takes pictures, a picture from text alone with one that needs none", async () => {
+  setUiLanguage("en-US");
+  const slot = { field: "image", kind: "image", required: true, accept_types: [] };
+  const models = ["flux/text-to-image", "other/edit", "openai/gpt-image-2/image-to-image"].map((id, index) => ({
+    ...{ id, name: id, capability: "image", execution: "remote_task", input_slots: index > 0 ? [slot] : [] },
+  }));
+  window.lumavane = { managedModels: { listModels: async () => models } } as unknown as LumavaneBridge;
+  const { credentialModes, managedModels } = DEFAULT_AI_CONFIG;
+  const config = { ...DEFAULT_AI_CONFIG, managedModels: { ...managedModels, image: "flux/text-to-image" } };
+  useAiConfigStore.setState({ config: { ...config, credentialModes: { ...credentialModes, image: "lumavane" } } });
+  const made: unknown[] = [];
+  const ask = async (isSingle: boolean, chosen?: string) => {
+    const onConfirm = ({ model }: NodeMetadata) => made.push(model);
+    const dialog = await render(
+      <ImageSettingsDialog {...{ isSingle, onConfirm }} title="" hint="" settings={{}} onClose={() => {}} />,
+    );
+    if (chosen) {
+      await page.getByRole("button", { name: "gpt-image-2" }).click();
+      await page.getByRole("button", { name: chosen }).click();
+    }
+    await page.getByRole("button", { name: "Start generation" }).click();
+    await dialog.unmount();
+  };
+  await ask(false);
+  expect(useAiConfigStore.getState().config.managedModels.image).toBe("flux/text-to-image");
+  await ask(false, "other/edit");
+  await ask(false);
+  await ask(true);
+  expect(made).toEqual(["openai/gpt-image-2/image-to-image", "other/edit", "other/edit", "flux/text-to-image"]);
 });
 
 test("a film's shape is handed on as it is ordered, also where the general one is for pictures", async () => {
