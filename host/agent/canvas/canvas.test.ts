@@ -23,6 +23,13 @@ test("what was applied of a list, and what not, is told in one sentence", async 
   expect(await call("canvas_select_nodes", { ids: [] })).toBe("操作未生效：select_nodes");
 });
 
+test("a list that is asked for without a length has twenty entries", async () => {
+  const projects = Array.from({ length: 21 }, (_, at) => ({ projectId: `${at}`, title: `${at}`, canvases: [] }));
+  agent.page.send(AGENT.setProjects.channel, projects);
+  const read = JSON.parse((await call("canvas_list_projects", { pageSize: 0 })) ?? "");
+  expect(read).toEqual({ projects: projects.slice(0, 20), total: 21, page: 1 });
+});
+
 test("only sound receipts of the session that was asked end the waiting, which has its limit", async () => {
   agent.answerWith("nothing");
   const waiting = call("canvas_set_viewport", { viewport: { x: 1, y: 2, k: 1 } });

@@ -28,6 +28,8 @@ const web: typeof fetch = async (address) => {
   if (pathname === "/gone") return new Response("", { status: 404 });
   if (pathname === "/huge") return endless({ "Content-Length": `${600 * 2 ** 20}` });
   if (pathname === "/endless") return endless();
+  if (pathname === "/sign-in.jpg") return new Response("<p>", { headers: { "Content-Type": "text/html" } });
+  if (pathname === "/refused.jpg") return Response.json({ error: "expired" });
   return new Response("picture", { headers: { "Content-Type": "image/jpeg; charset=x" } });
 };
 const address = "https://pictures.example";
@@ -59,6 +61,15 @@ test("texts, pictures and films come into the library from wherever they are, up
   await mkdir(join(home, "own-data"));
   await writeFile(join(home, "own-data/keys"), "a key");
   await expect(add({ imageUrl: join(home, "own-data/keys") })).rejects.toThrow("不允许访问该路径");
+
+  const { assets } = await store.list();
+  const notes = join(home, "notes.md");
+  await writeFile(notes, "words");
+  for (const imageUrl of [`${address}/sign-in.jpg`, `${address}/refused.jpg`, "data:text/plain,a", notes]) {
+    await expect(add({ imageUrl })).rejects.toThrow("内容是 text，不是 image，未保存");
+  }
+  await expect(add({ kind: "video", videoUrl: `${address}/photo` })).rejects.toThrow("内容是 image，不是 video");
+  expect((await store.list()).assets).toEqual(assets);
 
   await expect(add({ imageUrl: `${address}/huge` })).rejects.toThrow("素材超过 500MB 大小上限");
   await expect(add({ imageUrl: `${address}/endless` })).rejects.toThrow("素材超过 500MB 大小上限");

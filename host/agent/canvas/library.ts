@@ -1,4 +1,4 @@
-import { extForMimeType } from "#lib/assets/names.ts";
+import { classifyProjectAsset, extForMimeType } from "#lib/assets/names.ts";
 import type { LibraryAssetRecord } from "#lib/assets/records.ts";
 import { searchable } from "#lib/composed.ts";
 import type { LibraryAssetStore } from "../../assets/library-store.ts";
@@ -65,12 +65,14 @@ export function createAgentLibrary(store: LibraryAssetStore, send: typeof fetch,
     if (!address) throw new Error(`${field} 为空`);
     if (isLocalPath(address)) {
       await refuseOwnData(address, ownData);
+      refuseOtherKind(kind, address);
       return (await store.importPath({ ...described, sourcePath: address })).record.assetId;
     }
     const { bytes, mimeType, extension } = /^data:/.test(address)
       ? readDataAddress(address)
       : await download(send, address, signal);
     const name = `${title || "asset"}.${extension || extForMimeType(mimeType)}`;
+    refuseOtherKind(kind, name, mimeType);
     const added = await store.write({ ...described, name, mimeType: mimeType || "application/octet-stream", bytes });
     return added.record.assetId;
   }
@@ -103,6 +105,13 @@ const summaryOf = ({ assetId, kind, title, tags, source, note, createdAt, update
 
 /** A path of this machine; a single letter before the colon is a drive. */
 const isLocalPath = (address: string) => /^(\/|[a-z]:[\\/])/i.test(address);
+
+/** Many a server gives a page that says why there is no picture, and pictures without a type that tells of them. */
+function refuseOtherKind(wanted: "image" | "video", name: string, mimeType = ""): void {
+  const kind = /^application\/.*(json|xml)$/i.test(mimeType) ? "text" : classifyProjectAsset(name, mimeType);
+  if (kind === wanted || kind === "other") return;
+  throw new Error(`内容是 ${kind}，不是 ${wanted}，未保存。请改传 ${wanted} 文件本身的地址，不要传网页`);
+}
 
 interface Medium {
   bytes: Uint8Array;

@@ -17,9 +17,9 @@ export const createLibraryTools = ({ library }: CanvasTools) => ({
       page: number(undefined, { default: 1, minimum: 1 }),
       pageSize: number(undefined, { default: 20, maximum: 100 }),
     }),
-    async run({ page = 1, ...filter }) {
+    async run({ page = 1, pageSize, ...filter }) {
       try {
-        const { assets, total } = await library.list({ ...filter, page });
+        const { assets, total } = await library.list({ ...filter, page, pageSize: pageSize || 20 });
         return JSON.stringify({ assets, total, page });
       } catch (failure) {
         return `列出素材失败：${messageOf(failure)}`;
