@@ -1,9 +1,8 @@
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
-import { parseUserInputPayload } from "#lib/agent/requests.ts";
+import { APPROVAL_DENIED_REASON, parseUserInputPayload } from "#lib/agent/requests.ts";
 import { planScenes, type Scene } from "../../tests/stand-ins/text-model.ts";
-import { APPROVAL_DENIED_REASON } from "./extensions/approvals.ts";
 import type { WaitClock, WaitEntry } from "./extensions/wait-for-nodes.ts";
 import type { RuntimeParts } from "./runtime.ts";
 import { CANVAS, removeHome, startModel, startRegistry, temporaryHome } from "./sessions/test-agent.ts";

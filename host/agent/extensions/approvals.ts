@@ -1,12 +1,9 @@
 import type { ExtensionFactory } from "@earendil-works/pi-coding-agent";
 import { fieldsOf, isFilledText } from "#lib/agent/plain.ts";
-import { APPROVAL_REASONS, type ApprovalDetail } from "#lib/agent/requests.ts";
+import { APPROVAL_DENIED_REASON, APPROVAL_REASONS, type ApprovalDetail } from "#lib/agent/requests.ts";
 import type { AgentApprovalDecision } from "#lib/desktop/agent.ts";
 import type { ApprovalBroker, BrokerOptions, SessionRuntimeState } from "../types.ts";
 import { createPendingRequests } from "./pending-requests.ts";
-
-/** What the model reads in place of a result. */
-export const APPROVAL_DENIED_REASON = "用户拒绝了这次操作。不要原样重试；先询问用户或调整方案后再继续。";
 
 export function createApprovalBroker(options: BrokerOptions): ApprovalBroker {
   const { ask, find, resend, disposeSession, dispose } = createPendingRequests<ApprovalDetail, AgentApprovalDecision>(

@@ -81,8 +81,9 @@ export function outcomeText(
   if (failed.length === 0) return [applied, ...notes].join("。");
   if (failed.length === receipts.length) return `操作未生效：${reasons[0]}`;
   const outcome = `已应用 ${receipts.length - failed.length} 条；跳过 ${failed.length} 条：${reasons.join("、")}`;
-  const isDone = receipts.some(({ status, opType }) => status === "applied" && opType === vital);
-  return isDone ? `${outcome}。${applied}` : outcome;
+  const vitals = receipts.filter(({ opType }) => opType === vital);
+  if (vitals.some(({ status }) => status === "applied")) return `${outcome}。${applied}`;
+  return vitals.length > 0 ? `主要操作未生效：${outcome}` : outcome;
 }
 
 const described = (description?: string) => (description ? { description } : {});

@@ -1,4 +1,5 @@
 import { fieldsOf, isFilledText, isText } from "../../lib/agent/plain.ts";
+import { APPROVAL_DENIED_REASON } from "../../lib/agent/requests.ts";
 import { summarizeCanvasOps } from "../../project/ops/apply-canvas-ops.ts";
 import { type MessageKey, translate } from "../../ui/i18n/runtime.ts";
 import { exactText } from "../requests/exact-text.ts";
@@ -133,10 +134,11 @@ export function toolStatus({ toolName, status, output }: Pick<ToolItem, "toolNam
   // Only the first sentence: behind it the model reads what it may not do, also after a success.
   const told = TELLS_ITSELF.test(toolName) && isFilledText(output) ? (output.slice(0, 300).split("。")[0] ?? "") : "";
   if (status === "running") return { label: translate("agent.message.running"), isError: false };
-  if (says(told, "未生效", "无需", "没有找到", "已存在") || /没有.*可/s.test(told)) {
+  const hasChanged = /^已应用|已原地更新/.test(told);
+  if (!hasChanged && (says(told, "未生效", "无需", "没有找到", "已存在") || /没有.*可/s.test(told))) {
     return { label: translate("agent.message.noEffect"), isError: false };
   }
-  if (status === "canceled" || says(told, "拒绝", "取消")) {
+  if (status === "canceled" || output === APPROVAL_DENIED_REASON || says(told, "拒绝", "取消")) {
     return { label: translate("agent.message.canceled"), isError: true };
   }
   if (status === "failed" || says(told, "失败", "错误")) {
