@@ -67,6 +67,29 @@ test("a new node comes whole into view, of a long row the first one, and what is
   expect(FAR + 340 + (back?.x ?? 0)).toBeLessThan(width);
 });
 
+/** Has an agent move the photo, and answers with where the view goes. */
+function move(x: number, meanwhile = () => {}) {
+  const flights = vi.spyOn(canvas.camera, "flyTo").mockImplementation(() => {});
+  const show = showNewNodes(canvasHost(canvasId), performance.now() - 1);
+  canvas.board.settle(({ nodes }) => ({ nodes: nodes.map((one) => (one.id === "photo" ? node("photo", x) : one)) }));
+  meanwhile();
+  show(["photo"]);
+  vi.advanceTimersByTime(600);
+  const [target] = flights.mock.lastCall ?? [];
+  flights.mockRestore();
+  return target;
+}
+
+test("a node that was moved is followed when it leaves nothing in view, unless the user is busy", () => {
+  expect(move(FAR)).toBeUndefined();
+  canvas.board.settle(({ nodes }) => ({ nodes: nodes.filter(({ id }) => id === "photo") }));
+  expect(move(FAR + 10, look({ draggingNode: true }))).toBeUndefined();
+  canvas.board.set({ draggingNode: false });
+  const { x = 0 } = move(FAR) ?? {};
+  expect([FAR + x > 0, FAR + 340 + x < canvas.camera.surface().width]).toEqual([true, true]);
+  expect(move(0)).toBeUndefined();
+});
+
 const look = (change: Partial<CanvasInteraction>) => () => canvas.board.set(change);
 const select = (...ids: string[]) => look({ selectedNodeIds: new Set(ids) });
 /** Something of the page, there for one case. */

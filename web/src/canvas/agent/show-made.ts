@@ -36,24 +36,38 @@ function isLookingOn(canvas: OpenCanvas, made: readonly string[]): boolean {
   return selected.every((id) => origins.has(id));
 }
 
+const isViewEmpty = ({ camera, frames }: OpenCanvas): boolean => frames.find(camera.visible()).size === 0;
+
 /**
  * For one list of an agent that was asked at that time: is told of its nodes as they come, and shows the new ones as
- * "Generate" does. Whoever is busy, or has moved the view since he asked, keeps it.
+ * "Generate" does, or those that it has moved when it leaves nothing in view. Whoever is busy, or has moved the view since
+ * he asked, keeps it.
  */
 export function showNewNodes({ canvasId, getNodes }: CanvasHost, askedAt: number): (nodeIds: string[]) => void {
-  const before = new Set(getNodes().map(({ id }) => id));
+  const before = new Map(getNodes().map(({ id, position }) => [id, position]));
   const made = new Set<string>();
-  const follower = () => {
-    const canvas = lentCanvas(canvasId);
-    return canvas && canvas.camera.setAt() <= askedAt && isLookingOn(canvas, [...made]) ? canvas : undefined;
+  const show = (nodeIds: Iterable<string>, isNeeded = (_: OpenCanvas) => true) => {
+    const follower = () => {
+      const canvas = lentCanvas(canvasId);
+      const isFree = canvas && canvas.camera.setAt() <= askedAt && isLookingOn(canvas, [...nodeIds]);
+      return isFree && isNeeded(canvas) ? canvas : undefined;
+    };
+    if (!follower()) return;
+    afterDoubleClick(() => {
+      const canvas = follower();
+      if (canvas) revealMade(canvas, [...nodeIds]);
+    });
   };
+  const movedOf = (nodeIds: readonly string[]) =>
+    getNodes().flatMap(({ id, position: { x, y } }) => {
+      const place = before.get(id);
+      const hasMoved = place && (place.x !== x || place.y !== y);
+      return hasMoved && nodeIds.includes(id) ? id : [];
+    });
   return (nodeIds) => {
     const fresh = nodeIds.filter((id) => !before.has(id) && !made.has(id));
     for (const id of fresh) made.add(id);
-    if (fresh.length === 0 || !follower()) return;
-    afterDoubleClick(() => {
-      const canvas = follower();
-      if (canvas) revealMade(canvas, [...made]);
-    });
+    if (fresh.length > 0) show(made);
+    else show(movedOf(nodeIds), isViewEmpty);
   };
 }
