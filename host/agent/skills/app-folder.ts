@@ -4,7 +4,7 @@ import { dirname, join, relative } from "node:path";
 import type { Outcome } from "#lib/desktop/agent.ts";
 import type { SkillImportReply, SkillWriteInput } from "#lib/desktop/skills.ts";
 import { SerialQueues } from "#lib/serial-queues.ts";
-import { isValidSkillName, SKILL_FILE } from "#lib/skills/commands.ts";
+import { isValidSkillName, SKILL_FILE, SKILL_LIMITS } from "#lib/skills/commands.ts";
 import { isMissingError, isRegularFile, writeAtomic } from "../../assets/files.ts";
 import { rename, rm } from "../../busy-files.ts";
 import { messageOf } from "../../channels.ts";
@@ -83,7 +83,9 @@ export function createAppSkills({ folder: root, shipped, onChanged }: AppSkillFo
       const { parseSkillMarkdown } = await skillFormat();
       const read = parseSkillMarkdown(raw);
       if (!read.ok) return { name: "", error: read.error };
-      const { name } = read.skill;
+      const { name, description } = read.skill;
+      if (name.length > SKILL_LIMITS.name) return { name, error: "name is too long" };
+      if (description.length > SKILL_LIMITS.description) return { name, error: "description is too long" };
       const outcome = await outcomeOf(
         create(name, async (folder) => {
           // Links lead out of the skill, and no reader would follow them.

@@ -122,6 +122,20 @@ test("a folder is imported under the name in its header, without links", async (
   expect(await ask("import", home)).toEqual({ name: "", error: "missing frontmatter" });
 });
 
+test("what the agent would leave out for its length isn't imported", async () => {
+  await start({ folder: home, names: [] });
+  const bring = async (name: string, description: string) => {
+    await put(join(home, "Downloaded/SKILL.md"), `---\nname: ${name}\ndescription: ${description}\n---\nDo it\n`);
+    return ask("import", join(home, "Downloaded"));
+  };
+  const [name, description] = ["a".repeat(64), "b".repeat(1024)];
+  expect(await bring(`${name}a`, "When asked")).toMatchObject({ error: "name is too long" });
+  expect(await bring("grid", `${description}b`)).toEqual({ name: "grid", error: "description is too long" });
+  expect(await readdir(home)).not.toContain(".lumavane");
+  expect(await bring(name, description)).toEqual({ name });
+  expect(await names()).toEqual([name]);
+});
+
 test("a skill whose file is called skill.md is one where case makes no difference", async () => {
   await start({ folder: home, names: [] });
   const source = join(home, "Downloaded");

@@ -1,5 +1,5 @@
 import { type FormEvent, useState } from "react";
-import { isValidSkillName } from "../../lib/skills/commands.ts";
+import { isValidSkillName, SKILL_LIMITS } from "../../lib/skills/commands.ts";
 import type { SkillDocument } from "../../lib/skills/skill-file.ts";
 import { Button } from "../../ui/controls/button.tsx";
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogTitle } from "../../ui/controls/dialog.tsx";
@@ -15,8 +15,7 @@ import { useSkillsStore } from "./skills-store.ts";
 type Fields = Record<keyof SkillDocument, string>;
 type Complaint = MessageKey | undefined;
 
-const SHORT = 64;
-const LONG = 1024;
+const { name: SHORT, description: LONG } = SKILL_LIMITS;
 
 /** What is wrong with each field. */
 const CHECKS: Record<keyof Fields, (text: string) => Complaint> = {

@@ -23,7 +23,9 @@ const FAILURES: Record<string, MessageKey> = {
   "missing frontmatter": "skills.failures.noHeader",
   "invalid frontmatter": "skills.failures.badHeader",
   "invalid or missing name": "skills.failures.badName",
+  "name is too long": "agent.skillManager.identifierMax",
   "missing description": "skills.failures.noDescription",
+  "description is too long": "agent.skillManager.whenToUseMax",
   "description cannot contain angle brackets": "skills.failures.angleBrackets",
 };
 

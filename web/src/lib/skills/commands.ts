@@ -8,6 +8,8 @@ const COMMAND = new RegExp(`^(?:/skill:|/|\\$(?!\\d+[kmb]?(?:\\s|$)))(${NAME})(?
 
 /** The rule for a skill's name, which also names its folder. */
 export const isValidSkillName = (name: string): boolean => WHOLE_NAME.test(name);
+/** The agent leaves out a skill with a longer one. */
+export const SKILL_LIMITS = { name: 64, description: 1024 };
 
 export interface SkillCommand {
   /** What is sent: a call of a skill stands at its beginning as "/name". */
