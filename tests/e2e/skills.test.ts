@@ -101,7 +101,7 @@ test("a new skill comes out of a few answers, and is saved once", async () => {
   await page.getByRole("dialog").waitFor({ state: "detached" });
 
   await type("/pict");
-  await button("/picture-grid Nine at once").waitFor();
+  await page.getByRole("option", { name: "/picture-grid Nine at once" }).waitFor();
   await page.keyboard.press("Control+A");
   await page.keyboard.press("Delete");
   plan({ say: written });

@@ -17,7 +17,7 @@ const reference = (nodeId: string, label: string): ComposerReference => ({
   active: true,
 });
 const OFFERED = [reference("a", "Text 1"), reference("b", "Text 2")];
-const COMMANDS = [{ name: "film", description: "Makes a film" }];
+const COMMANDS = [{ name: "film", description: "Makes a Film of fish" }];
 const onSubmit = vi.fn();
 const onStop = vi.fn();
 beforeEach(() => vi.clearAllMocks());
@@ -71,6 +71,27 @@ test("@ and / offer what can be named; Enter takes only what the user went to, a
   expect(prompt.trimEnd()).toBe("me@ @Text 2 or");
   await userEvent.keyboard("{Enter}");
   expect(onSubmit).toHaveBeenCalledOnce();
+});
+
+test("what is typed behind / is marked; the list that its button opens stays as it is until something is chosen", async () => {
+  await render(<Owner />);
+  await box.click();
+  await userEvent.keyboard("/fi");
+  const option = page.getByRole("listbox", { name: "选择 Skill" }).getByRole("option");
+  await expect.element(option).toHaveAttribute("aria-selected", "false");
+  const marks = () => [...option.element().querySelectorAll("mark")].map(({ textContent }) => textContent);
+  expect(marks()).toEqual(["fi", "Fi", "fi"]);
+  await userEvent.keyboard("{ArrowDown}");
+  await expect.element(option).toHaveAttribute("aria-selected", "true");
+  await userEvent.keyboard("{Escape}{Backspace}{Backspace}{Backspace}");
+
+  await page.getByRole("button", { name: "选择 Skill" }).click();
+  await userEvent.keyboard("see /x");
+  await expect.element(option).toBeVisible();
+  await userEvent.keyboard("{ArrowDown}{Enter}");
+  expect(prompt).toBe("see /x/film ");
+  await userEvent.keyboard("@t");
+  await expect.element(page.getByText("Note a")).toBeVisible();
 });
 
 test("a pasted picture goes along, alone if need be; blanks alone don't", async () => {

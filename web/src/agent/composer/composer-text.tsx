@@ -117,7 +117,13 @@ export function ComposerText({
   const picker = useMentionPicker<Row>({
     anchor: box,
     groups: [{ title: "", mentions: rows }],
-    menu: { title: translate(title), empty: translate(empty), anchor: frame, placement: menuPlacement },
+    menu: {
+      title: translate(title),
+      showsQuery: menu === "commands",
+      empty: translate(empty),
+      anchor: frame,
+      placement: menuPlacement,
+    },
     onChoose(row) {
       const reference = offered.find(({ nodeId }) => menu === "mentions" && nodeId === row.id);
       if (reference) mentions?.onMention(reference);
@@ -131,6 +137,7 @@ export function ComposerText({
     picker.type(query);
   };
   const onCaret = (before: string | null) => {
+    if (picker.isPinned()) return;
     for (const [kind, pattern] of TRIGGERS) {
       const query = (kind === "mentions" ? mentions : commands.length > 0) && pattern.exec(before ?? "")?.[1];
       if (typeof query === "string") return open(kind, query, query.length + 1);
@@ -144,6 +151,7 @@ export function ComposerText({
     showCommands() {
       editable.current?.focus();
       open("commands", "", 0);
+      picker.pin();
     },
   }));
 

@@ -32,6 +32,8 @@ export interface MentionGroup<M extends Mention = Mention> {
 /** Makes the list a menu: it stays open when nothing matches, and Enter takes only a row that the user went to. */
 export interface MentionMenu {
   title: string;
+  /** Whether what is typed is marked in the rows, and stands beside the title in the place of their number. */
+  showsQuery: boolean;
   /** Stands in the place of the rows when there are none. */
   empty: string;
   /** What it hangs from, in the place of the text box. */
@@ -50,13 +52,16 @@ export interface MentionPickerOptions<M extends Mention> {
 export interface MentionPicker {
   /** Tells what stands after the "@" at the caret; `null` closes the list. */
   type(query: string | null): void;
+  /** Keeps the list as it is, whatever is typed, until the user has chosen, presses Escape or leaves. */
+  pin(): void;
+  isPinned(): boolean;
   /** Sees each key before the text box does; true when the key was the list's. */
   takeKey(event: KeyboardEvent): boolean;
   /** To be drawn anywhere beside the text box. */
   list: ReactNode;
 }
 
-const CLOSED = { query: null as string | null, row: 0 };
+const CLOSED = { query: null as string | null, row: 0, isPinned: false };
 
 /** The groups with what matches; empty ones are left out. */
 function matching<M extends Mention>(groups: readonly MentionGroup<M>[], query: string | null): MentionGroup<M>[] {
@@ -117,11 +122,14 @@ export function useMentionPicker<M extends Mention>({
 
   const matches = matching(groups, shown.query);
   const all = matches.flatMap(({ mentions }) => mentions);
+  const marked = menu?.showsQuery ? shown.query?.trim() : "";
   return {
     type(query) {
       // The caret is also told of when it has not moved: the chosen row stays.
-      if (query !== now.current.query) show({ query, row: menu ? -1 : 0 });
+      if (query !== now.current.query) show({ ...CLOSED, query, row: menu ? -1 : 0 });
     },
+    pin: () => show({ ...now.current, isPinned: true }),
+    isPinned: () => now.current.isPinned,
     takeKey(event) {
       if (now.current.query === null || isImeComposing(event)) return false;
       const { rows, row } = rowsNow();
@@ -149,11 +157,17 @@ export function useMentionPicker<M extends Mention>({
         {menu && (
           <div className="flex items-center justify-between px-2 pt-1.5 pb-1 text-(--canvas-muted) text-xs">
             <span>{menu.title}</span>
-            <span className="tabular-nums">{all.length}</span>
+            <span className="tabular-nums">{marked || all.length}</span>
           </div>
         )}
         {menu && all.length === 0 && <p className="px-2 pt-1 pb-2 text-(--canvas-muted) text-[13px]">{menu.empty}</p>}
-        <MentionList groups={matches} active={all[Math.min(shown.row, all.length - 1)]} onChoose={choose} />
+        <MentionList
+          groups={matches}
+          active={all[Math.min(shown.row, all.length - 1)]}
+          onChoose={choose}
+          menuTitle={menu?.title}
+          marked={marked}
+        />
       </AnchoredPopover>
     ),
   };
@@ -168,6 +182,8 @@ interface MentionListProps<M extends Mention> {
   groups: readonly MentionGroup<M>[];
   active: M | undefined;
   onChoose: (mention: M) => void;
+  menuTitle: string | undefined;
+  marked: string | undefined;
 }
 
 const MentionList = <M extends Mention>({ groups, ...props }: MentionListProps<M>) =>
@@ -211,6 +227,8 @@ function MentionRows<M extends Mention>({
   mentions,
   active,
   onChoose,
+  menuTitle,
+  marked,
 }: Omit<MentionListProps<M>, "groups"> & { mentions: readonly M[] }) {
   const list = useRef<HTMLDivElement>(null);
   const activeRow = useRef<HTMLButtonElement>(null);
@@ -226,14 +244,21 @@ function MentionRows<M extends Mention>({
     void activeRow.current?.scrollIntoView({ block: "nearest" });
   }, [active]);
   return (
-    <div ref={list} className="relative" style={{ height: mentions.length * ROW_HEIGHT }}>
+    <div
+      ref={list}
+      {...(menuTitle && { role: "listbox", "aria-label": menuTitle })}
+      className="relative"
+      style={{ height: mentions.length * ROW_HEIGHT }}
+    >
       {rows.map(({ mention, row }) => (
         <button
           key={mention.id}
           ref={mention === active ? activeRow : undefined}
           type="button"
           tabIndex={-1}
-          aria-current={mention === active}
+          {...(menuTitle
+            ? { role: "option", "aria-selected": mention === active }
+            : { "aria-current": mention === active })}
           className={cn(
             "absolute inset-x-0 flex w-full items-center gap-2 rounded-lg px-2 text-left hover:bg-(--canvas-hover)",
             mention === active && "bg-(--canvas-active)",
@@ -247,12 +272,30 @@ function MentionRows<M extends Mention>({
         >
           <Thumb {...mention} />
           <span className="min-w-0">
-            <span className="block truncate font-medium text-[13px] leading-5">{mention.name}</span>
-            <span className="block truncate text-(--canvas-muted) text-xs">{mention.detail}</span>
+            <span className="block truncate font-medium text-[13px] leading-5">
+              <MatchHighlight text={mention.name} query={marked} />
+            </span>
+            <span className="block truncate text-(--canvas-muted) text-xs">
+              <MatchHighlight text={mention.detail} query={marked} />
+            </span>
           </span>
         </button>
       ))}
     </div>
+  );
+}
+
+/** Marks every place where the query stands in the text, in capitals or not. */
+function MatchHighlight({ text, query = "" }: { text: string; query: string | undefined }) {
+  const start = query ? text.toLowerCase().indexOf(query.toLowerCase()) : -1;
+  if (start < 0) return text;
+  const end = start + query.length;
+  return (
+    <>
+      {text.slice(0, start)}
+      <mark className="rounded-xs bg-warning/30 text-inherit">{text.slice(start, end)}</mark>
+      <MatchHighlight text={text.slice(end)} query={query} />
+    </>
   );
 }
 
