@@ -65,7 +65,7 @@ export function LogList({ logs, actions }: { logs: readonly AgentLogEntry[]; act
           className="size-full overflow-y-auto"
         >
           {shown.map((row) => (
-            <Row key={row.id} row={row} />
+            <Row key={row.id} row={row} onToggled={row === shown.at(-1) && isAtEnd ? toEnd : onScroll} />
           ))}
           {shown.length === 0 && (
             <p className="p-6 text-center text-muted-foreground text-xs">
@@ -94,7 +94,7 @@ const LOOKS: Record<LogLevel | "success", [LucideIcon, string]> = {
   success: [CircleCheck, "text-success"],
 };
 
-function Row({ row }: { row: LogRow }) {
+function Row({ row, onToggled }: { row: LogRow; onToggled: () => void }) {
   const { t } = useTranslation();
   const [open, setOpen] = useState(false);
   const [Icon, colour] = LOOKS[row.success ? "success" : row.level];
@@ -103,7 +103,11 @@ function Row({ row }: { row: LogRow }) {
       <button
         type="button"
         aria-expanded={open}
-        onClick={() => setOpen(!open)}
+        onClick={() => {
+          setOpen(!open);
+          // Its details are drawn by then.
+          requestAnimationFrame(() => onToggled());
+        }}
         className={cn("flex w-full gap-2 px-3 py-1.5 text-left hover:bg-item-hover", FOCUS_RING)}
       >
         <Icon className={cn("mt-0.75 size-3.5 shrink-0", colour)} aria-hidden />

@@ -13,12 +13,17 @@ export function FadingBox({
   children: ReactNode;
 }) {
   const box = useRef<HTMLDivElement>(null);
+  const content = useRef<HTMLDivElement>(null);
+  // Not with each drawing of the box: what it holds may be drawn some time later.
   useLayoutEffect(() => {
-    if (follows && box.current) box.current.scrollTop = box.current.scrollHeight;
-  });
+    if (!follows || !content.current) return;
+    const grown = new ResizeObserver(() => box.current?.scrollTo({ top: box.current.scrollHeight }));
+    grown.observe(content.current);
+    return () => grown.disconnect();
+  }, [follows]);
   return (
     <div ref={box} className={cn("fading-box max-h-45 overflow-y-auto break-words", className)}>
-      {children}
+      <div ref={content}>{children}</div>
     </div>
   );
 }

@@ -43,6 +43,21 @@ test("everything is seen while the agent works, then the answer alone, with the 
   await expect.element(page.getByText("a.txt")).toBeVisible();
 });
 
+test("while the agent thinks its newest thought is in sight", async () => {
+  const thoughts = (count: number) => {
+    const text = Array.from({ length: count }, (_, at) => `Thought ${at + 1}`).join("\n\n");
+    return <TurnView turn={turnOf([{ role: "reasoning", id: "r", text, running: true }])} />;
+  };
+  const screen = await render(thoughts(9));
+  await screen.getByRole("button", { name: "思考" }).click();
+  const box = screen.container.querySelector(".fading-box") as HTMLElement;
+  for (const count of [10, 12]) {
+    await screen.rerender(thoughts(count));
+    await expect.element(screen.getByText(`Thought ${count}`)).toBeVisible();
+    await expect.poll(() => box.scrollHeight - box.clientHeight - box.scrollTop, { timeout: 1000 }).toBeLessThan(2);
+  }
+});
+
 test("what a summary stands for is read when it is asked for; an answer that comes too late is dropped", async () => {
   const answers: ((entries: AgentSessionEntry[]) => void)[] = [];
   const read = vi.fn(() => new Promise<AgentSessionEntry[]>((resolve) => answers.push(resolve)));
