@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, rename, stat } from "node:fs/promises";
+import { mkdir, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { fieldsOf } from "#lib/agent/plain.ts";
@@ -24,6 +24,13 @@ test("a conversation is answered, kept in one file and goes on after a restart",
     error: "模型未配置：请先调用 setModelConfig",
   });
   first.registry.setModelConfig(model.config);
+  await mkdir(join(home, "agent"), { recursive: true });
+  await writeFile(join(home, "agent/work"), "no folder");
+  expect(await first.registry.prompt(sessionId, "How many shots?")).toEqual({
+    ok: false,
+    error: expect.stringMatching(/^Agent 目录初始化失败：ENOTDIR/),
+  });
+  await rm(join(home, "agent/work"));
   expect(await first.registry.prompt(sessionId, "How many shots?")).toEqual({ ok: true });
 
   const events = first.sent.map(({ payload }) => payload as Event);

@@ -45,8 +45,11 @@ export function createTurns(options: TurnOptions) {
   async function findFolder({ state, workspace, ownFolder }: SessionRuntimeItem, mayMake: boolean): Promise<string> {
     const found = workspace && (await findWorkspace(workspace, { home: options.home, mayMake }));
     if (state.workspacePath !== found) Object.assign(state, { workspacePath: found, memorySnapshot: undefined });
-    if (!found) await mkdir(ownFolder, { recursive: true });
-    return found ?? ownFolder;
+    if (found) return found;
+    await mkdir(ownFolder, { recursive: true }).catch((failure) => {
+      throw new Error(`Agent 目录初始化失败：${messageOf(failure)}`);
+    });
+    return ownFolder;
   }
 
   async function bringUpToDate(item: SessionRuntimeItem, isPrompt: boolean): Promise<Running> {
