@@ -167,6 +167,14 @@ test("a film gets the picture that is connected to it, and so does the film made
   await canvas.generate("strict", "video", "it runs");
   expect(canvas.notices).toEqual(["Missing or unavailable reference: empty"]);
   expect(canvas.node("strict").metadata.status).toBe("idle");
+
+  // Of a file that is gone only its old address is left.
+  canvas.add("tune", "audio", { content: "blob:gone", storageKey: "audio:gone" });
+  canvas.add("dance", "video", { model: "default::grok-imagine-video" });
+  canvas.connect("tune>dance");
+  await canvas.generate("dance", "video", "it dances");
+  expect(canvas.notices.at(-1)).toBe("Missing or unavailable reference: tune.mp3");
+  expect(canvas.tasks).toHaveLength(2);
 });
 
 test("a film that the model can't be sent stops the order, but no change of a frame that was taken from it", async () => {

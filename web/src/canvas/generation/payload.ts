@@ -9,6 +9,7 @@ import { chooseManagedModel } from "../../generation/sources/managed-catalog.ts"
 import { resolveAutodlWorkflow } from "../../generation/tasks/autodl-workflow.ts";
 import type { PreparedRequest } from "../../generation/tasks/start.ts";
 import { imageToDataUrl } from "../../project/media/image-store.ts";
+import { livingUrl } from "../../project/media/object-urls.ts";
 import { getCanvasAssetBlob, keptRef, resolveCanvasAssetUrl } from "../../project/media/project-assets.ts";
 import { fetchImageBlob } from "../../project/media/remote-download.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
@@ -43,7 +44,8 @@ async function renewAddresses(context: GenerationRequestContext): Promise<Genera
   const renew = <T extends Kept & { name: string; url: string }>(media: readonly T[]) =>
     Promise.all(
       media.map(async (file) => {
-        const url = await resolveCanvasAssetUrl(keptRef(file), file.url);
+        const ref = keptRef(file);
+        const url = ref ? await resolveCanvasAssetUrl(ref, livingUrl(file.url)) : file.url;
         if (!url) throw missingReference(file.name);
         return { ...file, url };
       }),

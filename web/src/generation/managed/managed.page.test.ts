@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, inject, test, vi } from "vitest";
 import type { AccountSnapshot } from "../../lib/desktop/account.ts";
 import type {
   ManagedModelDescriptor,
@@ -32,7 +32,7 @@ const MODELS: ManagedModelDescriptor[] = [
   {
     ...{ id: "film", name: "Film", capability: "video", execution: "remote_task" },
     video_specs: [{ resolution: "768p横", orientation: "landscape", quality: "768p", duration: seconds }],
-    input_slots: [slot("frame", true)],
+    input_slots: [slot("frame", true), { ...slot("motion"), kind: "video" }],
   },
 ];
 
@@ -141,8 +141,10 @@ test("a film counts as ordered only once its order went out", async () => {
   const upload = await openaiVideo.submit(film).catch((error: unknown) => error);
   const gone = await openaiVideo.submit({ ...film, images: ["blob:gone"] }).catch((error: unknown) => error);
   expect([upload, gone].map(isNetworkFailure)).toEqual([false, false]);
-  expect(bodies("/v1/media/tasks")).toEqual([]);
   answers["POST /v1/assets/upload"] = { asset_id: "a1" };
+  const outdated = { ...film, videos: [`${inject("standIns")}/gone.mp4`] };
+  await expect(openaiVideo.submit(outdated)).rejects.toThrow("A reference video must be a public URL");
+  expect(bodies("/v1/media/tasks")).toEqual([]);
   answers["POST /v1/media/tasks"] = lost;
   const ordering = await openaiVideo.submit(film).catch((error: unknown) => error);
   expect(isNetworkFailure(ordering)).toBe(true);

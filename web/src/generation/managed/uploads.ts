@@ -1,8 +1,10 @@
 import { raceAbort } from "../../lib/race-abort.ts";
-import { downloadRemoteMedia } from "../../project/media/remote-download.ts";
+import { DownloadStatusError, downloadRemoteMedia } from "../../project/media/remote-download.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { sha256Hex } from "../references/compress-references.ts";
 import { getReferenceImageSession } from "../references/session.ts";
+import { RequestError } from "../shared/errors.ts";
 import { record, textOf } from "../shared/json.ts";
 import { currentAccountId } from "../sources/account-store.ts";
 import { askManaged, sendManaged } from "./client.ts";
@@ -18,8 +20,24 @@ export interface Reference {
   index: number;
 }
 
-async function upload({ kind: timeoutClass, url, index }: Reference, signal?: AbortSignal): Promise<string> {
-  const file = await downloadRemoteMedia(url, signal);
+const UNREADABLE = {
+  image: "apiErrors.referenceImageReadFailed",
+  audio: "apiErrors.invalidReferenceAudio",
+  video: "apiErrors.invalidReferenceVideo",
+} as const;
+
+async function read({ kind, url }: Reference, signal?: AbortSignal): Promise<Blob> {
+  try {
+    return await downloadRemoteMedia(url, signal);
+  } catch (error) {
+    // Its link has run out. Anything else, like a lost connection, says so itself.
+    throw error instanceof DownloadStatusError ? new RequestError(translate(UNREADABLE[kind])) : error;
+  }
+}
+
+async function upload(reference: Reference, signal?: AbortSignal): Promise<string> {
+  const { kind: timeoutClass, index } = reference;
+  const file = await read(reference, signal);
   const type = file.type || "image/png";
   const filename = `reference-${index + 1}.${timeoutClass === "image" ? "png" : type.replace(/^.*\//, "")}`;
   const path = "/v1/assets/upload";

@@ -6,6 +6,7 @@ import type { RemoteMediaTask, RemoteTaskRunContext } from "../../types/remote-t
 import { translate } from "../../ui/i18n/runtime.ts";
 import type { GenerationResult, RemoteQueryResult } from "../adapters/contract.ts";
 import { RequestError } from "../shared/errors.ts";
+import { MANAGED_CHANNEL } from "../sources/managed-catalog.ts";
 import { commitTaskState, deliverResult } from "./canvas-delivery.ts";
 import { atTime, pause } from "./clock.ts";
 import {
@@ -248,9 +249,11 @@ export class TaskRun {
   /** A finished result gets its own time to arrive, however late it was finished. */
   #deliver(task: RemoteMediaTask, result: GenerationResult): Promise<Next> {
     const deadlineAt = Math.max(task.deadlineAt, freshDeadline(this.#desk.now, task));
+    // The plan's results come with the answer itself.
+    const phase = task.channelId === MANAGED_CHANNEL ? "saving" : "downloading";
     return this.#within(deadlineAt, async (signal) => {
       for (let attempt = 0; ; attempt += 1) {
-        await this.#tell({ status: "pending", phase: "downloading", error: undefined, deadlineAt });
+        await this.#tell({ status: "pending", phase, error: undefined, deadlineAt });
         try {
           const answer = await deliverResult(this.#desk.services, task, result, this.#context(signal));
           const isGone = answer === "missing_target";
