@@ -10,15 +10,19 @@ import { Program } from "../support/program.ts";
 let standIns: StandIns;
 let program: Program;
 let page: Page;
+/** Where a service tells what its models take. */
+let catalogue: string;
 const button = (name: string) => page.getByRole("button", { name, exact: true });
 const asked = (key: string) => standIns.requests.filter((request) => request.key === key);
 
 beforeAll(async () => {
   standIns = await startStandIns();
+  catalogue = standIns.url.replace("127.0.0.1", "catalogue.localhost");
   program = await Program.start({
     env: {
       SERVICE_openai: standIns.url,
       "SERVICE_fal-catalog": "http://127.0.0.1:9",
+      "SERVICE_hiapi-catalog": catalogue,
       // As on machines with little memory.
       BROWSER_FLAGS: "--disable-features=IsolateSandboxedIframes",
     },
@@ -180,6 +184,7 @@ test("a provider that lets in no pages answers the page alone, from its address 
       body: JSON.stringify({ key: "closed", reply }),
     });
   expect(await read()).toContain("Failed to fetch");
+  expect(await read(`${catalogue}/closed/v1/models`)).toBe(200);
 
   await openSettings();
   await button("Add provider").click();

@@ -1,9 +1,13 @@
+import { serviceOrigin } from "../../lib/services.ts";
 import type { Channel } from "../../types/ai-config.ts";
 import { useAiConfigStore } from "./ai-config-store.ts";
 
 let letIn: Promise<void> = Promise.resolve();
 /** Settles when the page can read what its providers answer: a request that went out earlier would fail. */
 export const providersAreLetIn = (): Promise<void> => letIn;
+
+/** Two services tell what their models take on sites that no provider of the user's names. */
+const catalogues = () => [serviceOrigin("fal-catalog"), serviceOrigin("hiapi-catalog")];
 
 async function tellHost(addresses: readonly string[]): Promise<void> {
   const origins = addresses.flatMap((address) => URL.parse(address.trim())?.origin ?? []);
@@ -20,7 +24,8 @@ async function tellHost(addresses: readonly string[]): Promise<void> {
  */
 export function letInProviders(draft?: Channel): void {
   const { channels } = useAiConfigStore.getState().config;
-  letIn = tellHost([...channels, ...(draft ? [draft] : [])].map(({ baseUrl }) => baseUrl));
+  const providers = [...channels, ...(draft ? [draft] : [])];
+  letIn = tellHost([...providers.map(({ baseUrl }) => baseUrl), ...catalogues()]);
 }
 
 export function followProviders(): () => void {

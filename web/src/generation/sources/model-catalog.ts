@@ -1,5 +1,6 @@
 import { pageStore } from "../../lib/storage/page-database.ts";
 import type { Channel } from "../../types/ai-config.ts";
+import { providersAreLetIn } from "../config/let-in-providers.ts";
 
 /** Whether an endpoint's published schema still takes what its built-in profile sends. */
 export type FalSchemaReview = {
@@ -50,6 +51,7 @@ const TIMEOUT = 20_000;
 
 /** The body of a catalogue's answer. One that never comes counts as a failure, so that the kept page can show. */
 export async function fetchCatalog(url: string, signal: AbortSignal | undefined, init: RequestInit = {}) {
+  await providersAreLetIn();
   const limit = AbortSignal.timeout(TIMEOUT);
   const response = await fetch(url, { ...init, signal: signal ? AbortSignal.any([signal, limit]) : limit });
   if (!response.ok) throw new Error(`catalog_http_${response.status}`);
