@@ -1,7 +1,7 @@
 import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { AgentSessionSummary } from "#lib/desktop/agent.ts";
 import { playCloud } from "../../tests/stand-ins/cloud.ts";
 import { startStandIns } from "../../tests/stand-ins/server.ts";
@@ -11,6 +11,7 @@ import { startHost } from "../main.ts";
 import { createFakeShell } from "../shell/fake.ts";
 
 test("the agent works on the plan, also after its key was refused, and no longer once the user signs out", async () => {
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
   const { play, service } = playCloud();
   const credits = { areSpent: false };
   const session = { isOver: false };
@@ -37,6 +38,8 @@ test("the agent works on the plan, also after its key was refused, and no longer
     const answered = () =>
       cloud.requests.filter(({ path, key }) => path === "/v1/chat/completions" && key === play.gatewaySecret).length;
     expect([await prompt("Hello"), answered()]).toEqual([{ ok: true }, 1]);
+    const lines = log.mock.calls.map(([line]) => String(line)).filter((line) => line.includes("managed_resolve"));
+    expect(lines).toEqual([expect.stringMatching(/^{"event":"managed_resolve","cache":"blocking","ms":\d+}$/)]);
     play.gatewaySecret = "revoked";
     expect([await prompt("Again"), answered()]).toEqual([{ ok: true }, 1]);
     credits.areSpent = true;
@@ -49,6 +52,7 @@ test("the agent works on the plan, also after its key was refused, and no longer
     await ask("account:sign-out");
     expect(await prompt("Once more")).toEqual({ ok: false, error: "signed_out" });
   } finally {
+    log.mockRestore();
     shell.quit();
     await shell.exited;
     await cloud.close();

@@ -145,8 +145,9 @@ export function createManagedClient({ gatewayOrigin, cloud, files, fetch, now = 
       };
       let response: Response;
       try {
+        const startedAt = now();
         const models = await knownModels();
-        const credential = await credentials.getEarly(models);
+        const credential = await credentials.getEarly(models, startedAt);
         response = await send(credential);
         if (response.status === 401) {
           await response.body?.cancel();

@@ -11,6 +11,8 @@ const LAST_MINUTES_MS = 300_000;
 export type GatewayKeys = Pick<CloudClient, "getStoredGateway" | "issueGateway" | "rotateGateway">;
 type Models = readonly ManagedModelDescriptor[];
 
+const log = (line: object) => console.error(JSON.stringify(line));
+
 const idsOf = (models: Models) => models.map(({ id }) => id);
 const sorted = (ids: string[]) => JSON.stringify([...ids].sort());
 
@@ -58,16 +60,17 @@ export function createGatewayCredentials(cloud: GatewayKeys, now: () => number) 
     }
   }
 
-  async function get(models: Models): Promise<GatewayCredential> {
+  async function get(models: Models, onWaiting = () => {}): Promise<GatewayCredential> {
     if (isGood(held, models)) return held;
-    if (renewal) return renewal;
-    const stored = await cloud.getStoredGateway();
-    if (renewal) return renewal;
+    const stored = renewal ? null : await cloud.getStoredGateway();
     // Each who came at the same time has read one of his own.
-    if (isGood(held, models)) return held;
-    if (!isGood(stored, models)) return renew(models, stored);
-    held = stored;
-    return stored;
+    if (!renewal && isGood(held, models)) return held;
+    if (!renewal && isGood(stored, models)) {
+      held = stored;
+      return stored;
+    }
+    onWaiting();
+    return renew(models, stored);
   }
 
   return {
@@ -82,13 +85,18 @@ export function createGatewayCredentials(cloud: GatewayKeys, now: () => number) 
     },
 
     /** For the agent: it never waits while the present one still holds. */
-    async getEarly(models: Models): Promise<GatewayCredential> {
-      const credential = await get(models);
-      if (!renewal && Date.parse(credential.expiresAt) - now() < LAST_MINUTES_MS) {
-        renew(models, credential).catch((failure) =>
-          console.error(
-            JSON.stringify({ event: "managed_credential_background_renew_failed", error: String(failure) }),
-          ),
+    async getEarly(models: Models, startedAt: number): Promise<GatewayCredential> {
+      const tell = (cache: string) => log({ event: "managed_resolve", cache, ms: now() - startedAt });
+      let hasWaited = false;
+      const credential = await get(models, () => {
+        hasWaited = true;
+      });
+      const isEnding = Date.parse(credential.expiresAt) - now() < LAST_MINUTES_MS;
+      tell(hasWaited ? "blocking" : isEnding ? "renewed" : "hit");
+      if (isEnding && !renewal) {
+        renew(models, credential).then(
+          () => tell("rotated"),
+          (failure) => log({ event: "managed_credential_background_renew_failed", error: String(failure) }),
         );
       }
       return credential;
