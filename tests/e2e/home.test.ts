@@ -104,6 +104,18 @@ test("a project made in the picker takes the prompt into its one canvas", async 
   await page.getByRole("heading", { name: "Summer" }).waitFor();
 });
 
+test("an address that asks for a new canvas opens the agent beside it", async () => {
+  const askForCanvas = () =>
+    page.evaluate(() => {
+      location.hash = "#/projects?mode=new";
+    });
+  const shown = page.getByRole("button", { name: "Close Agent", pressed: true });
+  await askForCanvas();
+  await shown.click();
+  await askForCanvas();
+  await shown.waitFor();
+});
+
 test("unsaved memory isn't lost by Escape, and one that can't be read is left alone", async () => {
   const memory = page.getByRole("textbox", { name: "User memory" });
   const openMemory = async () => {
@@ -120,7 +132,8 @@ test("unsaved memory isn't lost by Escape, and one that can't be read is left al
   await page.keyboard.press("Escape");
   const question = page.getByRole("dialog", { name: "Unsaved changes" });
   await question.getByRole("button", { name: "Cancel" }).click();
-  expect(await memory.inputValue()).toBe("Likes green\n");
+  await button("Memory").click();
+  expect([await question.count(), await memory.inputValue()]).toEqual([0, "Likes green\n"]);
   await button("Preferences").click();
   await question.getByRole("button", { name: "Save & close" }).click();
   await page.getByRole("heading", { name: "Preferences", exact: true }).waitFor();

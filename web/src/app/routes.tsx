@@ -1,7 +1,17 @@
 import { lazy, Suspense, useEffect, useState } from "react";
-import { createBrowserRouter, createHashRouter, Navigate, Outlet, type RouteObject, useParams } from "react-router";
+import {
+  createBrowserRouter,
+  createHashRouter,
+  Navigate,
+  Outlet,
+  type RouteObject,
+  useLocation,
+  useParams,
+} from "react-router";
 import { AgentToggle } from "../agent/panel/agent-toggle.tsx";
+import { useAgentPanelStore } from "../agent/state/panel-store.ts";
 import { HomePage } from "../pages/home/home-page.tsx";
+import { hasMode } from "../pages/projects/use-mode-query.ts";
 import { findProjectById } from "../project/store/project-records.ts";
 import { useProjectStore } from "../project/store/project-store.ts";
 import { useTranslation } from "../ui/i18n/runtime.ts";
@@ -38,6 +48,10 @@ function ProjectRoute() {
 function CanvasRoute() {
   const [ready, setReady] = useState(false);
   useEffect(() => setReady(true), []);
+  const { search } = useLocation();
+  useEffect(() => {
+    if (hasMode(search)) useAgentPanelStore.getState().setOpen(true);
+  }, [search]);
   if (!ready) return <CanvasPagePlaceholder />;
   return (
     <Suspense fallback={<CanvasPagePlaceholder />}>

@@ -38,11 +38,11 @@ export function MemoryEditor({
     setLeaving(undefined);
     leaving?.go();
   };
-  const save = async () => {
+  const save = async ({ isTold = true } = {}) => {
     setIsSaving(true);
     const isSaved = await memory.save();
     setIsSaving(false);
-    if (isSaved) notify("success", t("agent.memory.saved"));
+    if (isSaved && isTold) notify("success", t("agent.memory.saved"));
     return isSaved;
   };
   const clear = async () => {
@@ -109,7 +109,7 @@ export function MemoryEditor({
       <UnsavedQuestion
         open={!!leaving}
         isSaving={isSaving}
-        onSave={async () => (await save()) && leave()}
+        onSave={async () => (await save({ isTold: scope === "project" })) && leave()}
         onDiscard={() => {
           memory.discard();
           leave();

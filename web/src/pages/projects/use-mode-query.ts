@@ -5,6 +5,8 @@ import { useProjectStore } from "../../project/store/project-store.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 
 const MODES = ["new", "recent", "choose"];
+const modeOf = (search: string) => new URLSearchParams(search).get("mode") ?? "";
+export const hasMode = (search: string): boolean => MODES.includes(modeOf(search));
 
 /**
  * The address may ask for a new canvas or for the latest project. Answers whether that is being done, and the
@@ -14,8 +16,8 @@ export function useModeQuery(): { opening: boolean; carried: string } {
   const { search, key } = useLocation();
   const navigate = useNavigate();
   const hydrated = useProjectStore((state) => state.hydrated);
-  const mode = new URLSearchParams(search).get("mode") ?? "";
-  const carried = MODES.includes(mode) ? search : "";
+  const mode = modeOf(search);
+  const carried = hasMode(search) ? search : "";
   const opening = hydrated && (mode === "new" || mode === "recent");
 
   // Effects run twice in development, and the page may render again.

@@ -21,7 +21,7 @@ import { WebdavTab } from "./webdav/webdav-tab.tsx";
 type TabKey = SettingsTab["key"];
 export interface SettingsPanel {
   icon: LucideIcon;
-  render: (open: (tab: TabKey) => void, memory: RefObject<MemoryGuard | null>) => ReactNode;
+  render: (open: (tab: TabKey) => void, memory: RefObject<MemoryGuard | null>, isShown: boolean) => ReactNode;
 }
 /** What each tab shows; one without a panel isn't offered. */
 const PANELS: Partial<Record<TabKey, SettingsPanel>> = {
@@ -32,7 +32,7 @@ const PANELS: Partial<Record<TabKey, SettingsPanel>> = {
     render: (open) => <PreferencesTab onManageProviders={() => open("channels")} />,
   },
   webdav: { icon: CloudSync, render: () => <WebdavTab /> },
-  "local-storage": { icon: HardDrive, render: () => <StorageTab /> },
+  "local-storage": { icon: HardDrive, render: (_open, _memory, isShown) => <StorageTab active={isShown} /> },
   memory: { icon: Brain, render: (_, memory) => <UserMemory guard={memory} /> },
 };
 const OFFERED = SETTINGS_TABS.flatMap((tab) => {
@@ -58,7 +58,9 @@ export default function SettingsBody({ memory }: { memory: RefObject<MemoryGuard
     () => OFFERED.find(({ tab }) => tab.key === wanted)?.tab.key ?? "channels",
   );
   const panel = OFFERED.find(({ tab }) => tab.key === current);
-  const open = (tab: TabKey) => memory.current?.leave(() => setCurrent(tab));
+  const open = (tab: TabKey) => {
+    if (tab !== current) memory.current?.leave(() => setCurrent(tab));
+  };
 
   useEffect(() => {
     // What fails here is shown by the notice below.
@@ -86,15 +88,16 @@ export default function SettingsBody({ memory }: { memory: RefObject<MemoryGuard
             </DialogClose>
           </header>
           {OFFERED.map(({ tab: { key }, render }) => {
-            // The memory stays behind the other tabs, and is asked before anything of it can be lost.
-            if (key !== current && key !== "memory") return null;
+            // The memory stays behind the other tabs, and is asked before anything of it can be lost. So does the storage:
+            // counting it takes its time.
+            if (key !== current && key !== "memory" && key !== "local-storage") return null;
             return (
               <div
                 key={key}
                 hidden={key !== current}
                 className="min-h-0 flex-1 overflow-y-auto px-6 py-5 max-sm:flex-none max-sm:overflow-visible max-sm:px-4"
               >
-                {render(open, memory)}
+                {render(open, memory, key === current)}
               </div>
             );
           })}

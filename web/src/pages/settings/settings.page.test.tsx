@@ -150,6 +150,21 @@ test("the last provider stays, and default models move on from one that is delet
   expect(config().channels).toHaveLength(1);
 });
 
+test("what the browser stores is counted at the first look, and when the user wants it", async () => {
+  const count = vi.spyOn(navigator.storage, "estimate");
+  await openSettings();
+  expect(count).not.toHaveBeenCalled();
+  for (const _ of [1, 2]) {
+    await button("Local storage").click();
+    await expect.element(page.getByText("lumavane data")).toBeVisible();
+    await button("Preferences").click();
+  }
+  expect(count).toHaveBeenCalledOnce();
+  await button("Local storage").click();
+  await button("Refresh usage").click();
+  await expect.poll(() => count.mock.calls.length).toBe(2);
+});
+
 test("preferences are kept at once, in the form that is stored", async () => {
   const [first] = DEFAULT_AI_CONFIG.channels;
   const models = [...(first?.models ?? []), { name: "dall-e-3", capability: "image" as const }];

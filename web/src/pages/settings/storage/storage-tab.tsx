@@ -1,5 +1,5 @@
 import { Database, HardDrive, type LucideIcon, PieChart, RefreshCw } from "lucide-react";
-import { useCallback, useEffect, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { Button } from "../../../ui/controls/button.tsx";
 import { InlineNotice } from "../../../ui/controls/inline-notice.tsx";
 import { LoadingSpinner } from "../../../ui/controls/loading-spinner.tsx";
@@ -27,13 +27,13 @@ const STORE_LABELS: Readonly<Record<string, MessageKey>> = {
   prompt_cache: "config.localStorage.stores.promptCache",
 };
 
-/** What the page keeps in the browser's database, store by store. */
-export function StorageTab() {
+/** What the page keeps in the browser's database, store by store. It is counted once, or when the user wants it. */
+export function StorageTab({ active }: { active: boolean }) {
   const { t } = useTranslation();
   const [report, setReport] = useState<StorageUsageReport | null>(null);
-  const [isLoading, setLoading] = useState(true);
+  const [isLoading, setLoading] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  const load = useCallback(async () => {
+  const load = async () => {
     setLoading(true);
     setError(null);
     try {
@@ -42,12 +42,13 @@ export function StorageTab() {
       setError(failure instanceof Error ? failure.message : "");
     }
     setLoading(false);
-  }, []);
-  const hasBegun = useRef(false);
+  };
+  const loadFirst = useEffectEvent(() => {
+    if (!report && !isLoading) void load();
+  });
   useEffect(() => {
-    if (!hasBegun.current) void load();
-    hasBegun.current = true;
-  }, [load]);
+    if (active) loadFirst();
+  }, [active]);
   return (
     <div className="flex flex-col gap-6">
       <SettingsSection
