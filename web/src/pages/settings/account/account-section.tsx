@@ -31,13 +31,18 @@ export function AccountSection() {
 
 function SignIn() {
   const { t } = useTranslation();
+  const isHere = window.lumavane?.account !== undefined;
   return (
     <div className="flex flex-wrap items-center justify-between gap-4 rounded-xl border border-border p-4">
       <div className="min-w-0">
         <div className="font-medium text-sm">{t("config.account.signedOut")}</div>
-        <p className="mt-1 text-muted-foreground text-xs leading-relaxed">{t("config.account.signInDescription")}</p>
+        <p className="mt-1 text-muted-foreground text-xs leading-relaxed">
+          {t(isHere ? "config.account.signInDescription" : "config.account.desktopOnly")}
+        </p>
       </div>
-      <Button onClick={() => void useAccountStore.getState().signIn()}>{t("config.account.signIn")}</Button>
+      <Button disabled={!isHere} onClick={() => void useAccountStore.getState().signIn()}>
+        {t("config.account.signIn")}
+      </Button>
     </div>
   );
 }

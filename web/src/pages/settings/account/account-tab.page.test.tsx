@@ -90,6 +90,19 @@ test("who isn't signed in is led there, and whoever's account is out of date get
   expect(modes()).toEqual(DEFAULT_AI_CONFIG.credentialModes);
 });
 
+test("the plain web site says where one signs in, if there is anything to sign in to", async () => {
+  delete window.lumavane;
+  vi.stubGlobal("__RUNTIME_CONFIG__", { LUMAVANE_CLOUD_URL: "https://cloud.invalid" });
+  await openTab({ state: "signed-out" });
+  await expect.element(page.getByText("available in the Lumavane desktop app only")).toBeVisible();
+  await expect.element(button("Sign in with Google")).toBeDisabled();
+  vi.unstubAllGlobals();
+  await button("Preferences").click();
+  await button("Account & subscriptions").click();
+  await expect.element(page.getByRole("heading", { name: "ChatGPT subscription" })).toBeVisible();
+  await expect.element(button("Sign in with Google")).not.toBeInTheDocument();
+});
+
 test("one press lets the plan make everything; for one kind the user's own keys can stay", async () => {
   await openTab(READY);
   await expect.element(page.getByText("12,345")).toBeVisible();

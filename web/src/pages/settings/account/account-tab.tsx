@@ -1,3 +1,4 @@
+import { runtimeSetting } from "../../../lib/endpoints.ts";
 import { SettingsSection } from "../../../ui/controls/settings-section.tsx";
 import { useTranslation } from "../../../ui/i18n/runtime.ts";
 import { AccountSection } from "./account-section.tsx";
@@ -10,11 +11,11 @@ export function AccountTab({ onChooseModel }: { onChooseModel: () => void }) {
   const { t } = useTranslation();
   return (
     <div className="flex flex-col gap-8">
-      {window.lumavane?.account && (
+      {(window.lumavane?.account || runtimeSetting("LUMAVANE_CLOUD_URL")) && (
         <>
           <AccountSection />
-          <ModelSourceSection />
           <ReferralSection />
+          <ModelSourceSection />
         </>
       )}
       <SettingsSection title={t("aiSources.chatgpt")} description={t("aiSources.chatgptDescription")}>
