@@ -94,6 +94,11 @@ test("plug-ins bring nodes, cost at most their own, and start without a network"
   await page.getByRole("switch", { name: "HTML 节点" }).click();
   await page.getByRole("switch", { name: "Markdown 节点" }).click();
   await page.getByRole("tab", { name: "Third-party" }).click();
+  await page.getByRole("searchbox").fill(origin);
+  await page.keyboard.press("Escape");
+  await openManager(user);
+  await page.getByRole("tab", { name: "Third-party" }).click();
+  expect(await page.getByRole("searchbox").inputValue()).toBe(origin);
   for (const name of ["breaks", "hangs", "asks"]) {
     await page.getByRole("searchbox").fill(`${origin}/${name}.js`);
     await user.button("Install").click();

@@ -74,23 +74,25 @@ function OfficialTab() {
   );
 }
 
+/** What was typed is still there after a look at another tab, or at the canvas. */
+const useTyped = create(() => ({ address: "", isBusy: false }));
+
 function ByAddressTab() {
   const { t } = useTranslation();
-  const [address, setAddress] = useState("");
-  const [isBusy, setBusy] = useState(false);
+  const { address, isBusy } = useTyped();
   const installed = usePluginStore((state) => state.plugins).filter(({ local, official }) => !local && !official);
   const install = async () => {
     const url = address.trim();
     if (!url || isBusy) return;
-    setBusy(true);
+    useTyped.setState({ isBusy: true });
     try {
       const { id, name } = await installPluginFromUrl(url);
       notify("success", t("canvas.plugins.installedPlugin", { name: name || id }));
-      setAddress((now) => (now === address ? "" : now));
+      useTyped.setState((now) => (now.address === address ? { address: "" } : now));
     } catch (error) {
       notify("error", t("canvas.plugins.installFailed", { error: messageOf(error) }));
     } finally {
-      setBusy(false);
+      useTyped.setState({ isBusy: false });
     }
   };
   return (
@@ -107,7 +109,7 @@ function ByAddressTab() {
           aria-label={t("canvas.plugins.urlPlaceholder")}
           placeholder={t("canvas.plugins.urlPlaceholder")}
           value={address}
-          onChange={(event) => setAddress(event.target.value)}
+          onChange={(event) => useTyped.setState({ address: event.target.value })}
         />
         <Button type="submit" loading={isBusy}>
           {t("canvas.plugins.install")}
