@@ -94,12 +94,6 @@ export function UserMenu({ collapsed, onOpenChange }: SidebarMenuProps) {
             {t("sidebar.user.updates")}
             <NewVersionDot />
           </Entry>
-          {docs && (
-            <a href={docs} target="_blank" rel="noopener noreferrer" className={ENTRY} onClick={() => change(false)}>
-              <CircleHelp aria-hidden />
-              {t("sidebar.settings.docs")}
-            </a>
-          )}
           <Row label={t("sidebar.user.theme")}>
             <SegmentedChoice
               label={t("sidebar.user.theme")}
@@ -122,6 +116,12 @@ export function UserMenu({ collapsed, onOpenChange }: SidebarMenuProps) {
               ]}
             />
           </Row>
+          {docs && (
+            <a href={docs} target="_blank" rel="noopener noreferrer" className={ENTRY} onClick={() => change(false)}>
+              <CircleHelp aria-hidden />
+              {t("sidebar.settings.docs")}
+            </a>
+          )}
           {snapshot && (
             <>
               <Divider />

@@ -21,8 +21,8 @@ export const OptionPill = ({ selected = false, disabled, onClick, title, classNa
     disabled={disabled}
     onClick={onClick}
     className={cn(
-      "inline-flex h-9 min-w-0 items-center justify-center gap-1 whitespace-nowrap rounded-full border px-3 text-[12.5px] transition-colors disabled:pointer-events-none disabled:opacity-50",
-      selected ? "border-foreground bg-foreground text-background" : "border-input hover:border-ring",
+      "inline-flex h-9 min-w-0 items-center justify-center gap-1 whitespace-nowrap rounded-full border px-3 text-[12.5px] transition-colors disabled:opacity-50",
+      selected ? "border-foreground bg-foreground text-background" : "border-input enabled:hover:border-ring",
       FOCUS_RING,
       className,
     )}

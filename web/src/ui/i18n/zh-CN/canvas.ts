@@ -678,8 +678,8 @@ export const canvas = {
     thirdParty: "第三方",
     warning: "插件代码直接在本页面运行，可以读取本地数据，包括你的 AI API Key。请只安装来源可信的插件。",
     aiConfigRequired: "AI 配置未就绪，请先在设置里配置模型与密钥",
-    interactiveTitle: "当前为交互模式。点击切换到移动模式，可拖动节点。",
-    movableTitle: "当前为移动模式。点击切换到交互模式，可操作节点内容。",
+    interactiveTitle: "当前：交互中。点击切回「移动」——拖动可移动节点",
+    movableTitle: "当前：可移动。点击切到「交互」——可操作节点内容（如转动全景）",
     move: "移动",
     interact: "交互",
     switchedOff: "上次启动插件“{{name}}”时程序停止了响应，已将其关闭。可在“节点插件”中重新启用。",
@@ -817,7 +817,7 @@ export const canvas = {
   pluginErrors: {
     invalidExport: "插件未导出有效对象",
     missingFields: "插件缺少 id 或 nodes",
-    downloadFailed: "下载失败（HTTP {{status}}）",
+    downloadFailed: "下载失败 (HTTP {{status}})",
     registryFailed: "获取官方插件列表失败 (HTTP {{status}})",
   },
   shortcut: {
