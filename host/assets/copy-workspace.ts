@@ -39,15 +39,16 @@ export async function copyWorkspaceFiles(
   };
   await cp(source, target, { recursive: true, force: true, verbatimSymlinks: true, filter });
 
-  const listed = new Map(listedFiles(earlier ?? { assets: [] }).map((record) => [placeOf(record), record]));
+  const [own, listed] = [byPlace(manifest), byPlace(earlier)];
   const stayed = new Set<string>();
   const copyOne = async (path: string) => {
     // What is still arriving may be gone before it is copied; when it is whole, it goes to the new folder by itself.
     if (path === manifestPath(source) || isTemporary(path)) return;
     const relativePath = relative(source, path).split(sep).join("/");
     const copy = join(target, relativePath);
-    if (await isNewer(copy, path, listed.get(composed(relativePath)))) {
-      stayed.add(composed(relativePath));
+    const place = composed(relativePath);
+    if (await isNewer(copy, path, listed.get(place), own.get(place))) {
+      stayed.add(place);
       return;
     }
     await mkdir(dirname(copy), { recursive: true });
@@ -73,11 +74,37 @@ async function makeRoom(copy: string, time: number): Promise<boolean> {
 }
 
 const placeOf = ({ relativePath }: ProjectAssetRecord): string => composed(relativePath);
+const byPlace = (manifest: ProjectAssetManifest | undefined): ReadonlyMap<string, ProjectAssetRecord> =>
+  new Map(listedFiles(manifest ?? { assets: [] }).map((record) => [placeOf(record), record]));
+
+/**
+ * Whether the lists know the copy as the newer one: a file from a backup has an older date. They know nothing when the
+ * other one was edited while nobody watched.
+ */
+async function isListedNewer(
+  copy: string,
+  original: string,
+  listed: ProjectAssetRecord | undefined,
+  own: ProjectAssetRecord | undefined,
+): Promise<boolean | undefined> {
+  if (!listed || listed.assetId !== own?.assetId || listed.updatedAt === own.updatedAt) return undefined;
+  const isNewer = listed.updatedAt > own.updatedAt;
+  const [older, { sha256 }] = isNewer ? [original, own] : [copy, listed];
+  return (await digestFile(older)).sha256 === sha256 ? isNewer : undefined;
+}
 
 /** What older versions of the program left half when they were ended is newer by its time, and holds nothing of its own. */
-async function isNewer(copy: string, original: string, listed: ProjectAssetRecord | undefined): Promise<boolean> {
+async function isNewer(
+  copy: string,
+  original: string,
+  listed: ProjectAssetRecord | undefined,
+  own: ProjectAssetRecord | undefined,
+): Promise<boolean> {
   const [there, from] = await Promise.all([stat(copy).catch(() => undefined), stat(original)]);
-  if (!there?.isFile() || there.mtimeMs <= from.mtimeMs) return false;
+  if (!there?.isFile()) return false;
+  const isKnown = await isListedNewer(copy, original, listed, own);
+  if (isKnown !== undefined) return isKnown;
+  if (there.mtimeMs <= from.mtimeMs) return false;
   if (there.size >= from.size || there.size === listed?.bytes) return true;
   const [half, whole] = await Promise.all([copy, original].map((path) => digestFile(path, there.size)));
   return half?.sha256 !== whole?.sha256;

@@ -333,15 +333,23 @@ test("a project that has a whole disk for itself takes nothing into the empty fo
 
 test("a move back into a folder that was used since replaces nothing newer there, and lists what is there", async () => {
   const { home, store, source, write, move } = await setUp();
-  const refs = await Promise.all(["new", "old", "half", "edited"].map((name) => write(source, `${name}.txt`)));
-  const [newer, older, half, edited] = refs.map(({ ref }) => ref) as [Ref, Ref, Ref, Ref];
+  const refs = await Promise.all(
+    ["new", "old", "half", "edited", "backup"].map((name) => write(source, `${name}.txt`)),
+  );
+  const [newer, older, half, edited, backup] = refs.map(({ ref }) => ref) as [Ref, Ref, Ref, Ref, Ref];
   for (const name of ["footage", "sounds"]) await symlink(home, join(source, name));
   const target = await move(join(home, "disk"));
   const own = (await write(target, "own.txt")).ref;
   const at = (folder: string, ref: Ref) => join(folder, ref.relativePath);
   const soon = new Date(Date.now() + 10_000);
-  await writeFile(at(target, newer), "newer");
-  await store.refresh({ workspacePath: target, ref: newer });
+  for (const [folder, ref, text] of [
+    [target, newer, "newer"],
+    [source, backup, "from a backup"],
+  ] as const) {
+    await writeFile(at(folder, ref), text);
+    await utimes(at(folder, ref), 0, 0);
+    await store.refresh({ workspacePath: folder, ref });
+  }
   // Nobody watched.
   await writeFile(at(target, edited), "Edited.txt");
   await writeFile(at(target, half), "ha");
@@ -359,6 +367,7 @@ test("a move back into a folder that was used since replaces nothing newer there
     [edited, "Edited.txt"],
     [half, "half.txt"],
     [older, "older no more"],
+    [backup, "from a backup"],
     [own, "own.txt"],
   ] as const) {
     const { bytes, record } = await store.read({ workspacePath: target, ref });
