@@ -1,6 +1,7 @@
 import { flushSync } from "react-dom";
 import { BUILTIN_OWNER, getNodeTypeOwner } from "../../project/model/node-registry.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
+import { keyOwner } from "../../ui/controls/key-owner.ts";
 import { togglePanel } from "../open/actions/change-node.ts";
 import type { OpenCanvas } from "../open/open-canvas.ts";
 import { revealPanel } from "../open/view/reveal-panel.ts";
@@ -19,6 +20,7 @@ const hasOwnField = ({ type }: CanvasNode) => getNodeTypeOwner(type) !== BUILTIN
 export function nodeToWriteIn({ board }: OpenCanvas): CanvasNode | undefined {
   const { editor, referenceTargetId, dialogNodeId, selectedNodeIds } = board.getState();
   if (editor || referenceTargetId || document.fullscreenElement) return undefined;
+  if (keyOwner() !== "canvas") return undefined;
   if (dialogNodeId) return board.node(dialogNodeId);
   const [id] = selectedNodeIds.size === 1 ? selectedNodeIds : [];
   const node = board.node(id);

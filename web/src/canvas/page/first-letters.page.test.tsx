@@ -176,6 +176,24 @@ test("a button that was clicked is pressed again by Enter, and Tab goes on from 
   await expect.element(button("Increase font size")).toHaveFocus();
 });
 
+test("who opens a dialog or a menu by keys goes on from its button", async () => {
+  const text = node("text");
+  await show(text);
+  select(text);
+  for (const name of ["View node information", "Add node"]) {
+    const button = page.getByRole("button", { name });
+    await expect.element(button).toBeVisible();
+    (button.element() as HTMLElement).focus();
+    await userEvent.keyboard("{Enter}");
+    const layer = page.getByRole("dialog").or(page.getByRole("menu"));
+    await expect.element(layer).toBeVisible();
+    await userEvent.keyboard("{Escape}");
+    await expect.element(layer).not.toBeInTheDocument();
+    await settled();
+    await expect.element(button).toHaveFocus();
+  }
+});
+
 test("all other keys are still the canvas's", async () => {
   const [one, other] = [node("image", { prompt: "A bay" }), node("image", {}, 650)];
   await show(one, other);
@@ -201,7 +219,7 @@ test("all other keys are still the canvas's", async () => {
   expect(state().nodes).toEqual([]);
 });
 
-test("a long text that was clicked is scrolled by keys, and a button beside the canvas keeps them", async () => {
+test("a long text that was clicked is scrolled by keys, and hears none that follow a press beside the canvas", async () => {
   const text = node("text", { content: "A bay.\n".repeat(99) });
   await show(text);
   await click(text);
@@ -210,15 +228,33 @@ test("a long text that was clicked is scrolled by keys, and a button beside the 
   await expect.poll(() => document.querySelector("[data-canvas-scroll]")?.scrollTop).toBeGreaterThan(0);
 
   const aside = document.createElement("aside");
-  aside.dataset.canvasShortcutsIgnore = "";
   aside.style.position = "fixed";
-  aside.innerHTML = "<button>Aside</button>";
+  aside.innerHTML = "<button>Settings</button><p>Answer</p>";
   document.body.append(aside);
-  await page.getByRole("button", { name: "Aside" }).click();
+  for (const name of ["Settings", "Answer"]) {
+    await page.getByText(name).click();
+    await settled();
+    await userEvent.keyboard("yes{Delete}");
+  }
+  expect(state()).toMatchObject({ nodes: [text], dialogNodeId: text.id });
+  // What loses nothing is still done.
+  canvas.board.edit({ nodes: [{ ...text, width: 500 }] });
+  await userEvent.keyboard("{Control>}z{/Control}");
+  expect(state().nodes).toEqual([text]);
+  aside.remove();
+  await click(text);
   await settled();
   await userEvent.keyboard("{Delete}");
-  aside.remove();
-  expect(state().nodes).toHaveLength(1);
+  expect(state().nodes).toEqual([]);
+});
+
+test("a canvas that was left isn't kept in memory", async () => {
+  await show(node("text"));
+  const catcher = new WeakRef(document.querySelector("[role=application]") as Element);
+  stop();
+  stop = () => {};
+  await cdp().send("HeapProfiler.collectGarbage");
+  expect(catcher.deref()).toBeUndefined();
 });
 
 test("with several nodes, while references are chosen and beneath an editor letters do nothing", async () => {

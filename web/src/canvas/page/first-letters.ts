@@ -1,6 +1,6 @@
 import { isImeComposing } from "../../ui/controls/editable/keyboard.ts";
+import { isLeft } from "../../ui/controls/key-owner.ts";
 import { nodeToWriteIn } from "../nodes/write-in-node.ts";
-import { isEditableTarget } from "../open/gestures/editable.ts";
 import type { OpenCanvas } from "../open/open-canvas.ts";
 import { createLetterCatcher } from "./letter-catcher.ts";
 
@@ -8,20 +8,15 @@ import { createLetterCatcher } from "./letter-catcher.ts";
 const PLAYER_KEYS = /^( |Enter|Home|End|Arrow\w+)$/;
 const SCROLL_KEYS = /^(Page|Arrow|Home|End)/;
 
-/** Whether nothing is done there with the keys: it was clicked, and has the focus only for that. */
-function isLeft(element: Element | null): boolean {
-  if (element === document.body) return true;
-  const isClicked = element?.matches(":is(button,video,audio):not(:focus-visible,[aria-expanded=true])");
-  return isClicked === true && !isEditableTarget(element);
-}
-
 /**
  * Gives the letter catcher the focus while a node is selected and nothing else wants it. Whoever types then means the
  * node's words, and an input method begins only where the focus was before the key came. It is no text field, so all
  * other keys are still the canvas's. What was typed goes on in the node's own field.
  */
 export function catchFirstLetters(canvas: OpenCanvas): () => void {
-  const letters = createLetterCatcher(canvas);
+  const listening = new AbortController();
+  const { signal } = listening;
+  const letters = createLetterCatcher(canvas, signal);
   if (!letters) return () => {};
   const { element: catcher, isComposing } = letters;
   let isPressed = false;
@@ -31,7 +26,7 @@ export function catchFirstLetters(canvas: OpenCanvas): () => void {
   let timer = 0;
   const take = () => {
     if (isComposing()) return;
-    const node = isPressed || isTouched || isEditableTarget(document.body) ? undefined : nodeToWriteIn(canvas);
+    const node = isPressed || isTouched ? undefined : nodeToWriteIn(canvas);
     const { activeElement } = document;
     if (!node) return activeElement === catcher && catcher.blur();
     catcher.ariaLabel = node.title;
@@ -45,13 +40,13 @@ export function catchFirstLetters(canvas: OpenCanvas): () => void {
     timer = Number(setTimeout(take));
   };
 
-  const listening = new AbortController();
-  const { signal } = listening;
   const passToPlayer = (event: KeyboardEvent) => {
     if (!(clicked instanceof HTMLMediaElement) || !PLAYER_KEYS.test(event.key) || isImeComposing(event)) return;
     event.stopImmediatePropagation();
     clicked.dispatchEvent(new KeyboardEvent(event.type, event));
   };
+  // A notice that closes gives the focus back, whoever has the keys by then.
+  catcher.addEventListener("focus", takeSoon);
   for (const type of ["keydown", "keypress", "keyup"] as const) catcher.addEventListener(type, passToPlayer);
   catcher.addEventListener("keydown", (event) => {
     // On a Mac such keys have their names: a Backspace among the letters of a word would delete the node.

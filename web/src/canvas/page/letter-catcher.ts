@@ -18,10 +18,6 @@ declare global {
   }
 }
 
-/** Whether letters that are typed there find their way by themselves. */
-export const takesLetters = (target: EventTarget | null): boolean =>
-  target instanceof HTMLElement && Boolean(target.editContext);
-
 const LINE = 24;
 
 /** Where the next letter of a node's words will stand, on the page. */
@@ -48,7 +44,7 @@ export interface LetterCatcher {
  * An unseen element that takes text while it has the focus, and hands each word to the node that letters are meant for.
  * Where browsers have no such thing there is none.
  */
-export function createLetterCatcher(canvas: OpenCanvas): LetterCatcher | undefined {
+export function createLetterCatcher(canvas: OpenCanvas, signal: AbortSignal): LetterCatcher | undefined {
   const { EditContext } = globalThis;
   if (!EditContext) return undefined;
   const element = document.createElement("div");
@@ -91,14 +87,16 @@ export function createLetterCatcher(canvas: OpenCanvas): LetterCatcher | undefin
     letters.updateSelectionBounds(bounds);
   };
 
-  letters.addEventListener("compositionstart", () => {
+  // The browser never lets go of one that still has somebody to call.
+  const on = (type: string, call: () => void) => letters.addEventListener(type, call, { signal });
+  on("compositionstart", () => {
     composedFor = nodeToWriteIn(canvas)?.id ?? null;
   });
-  letters.addEventListener("textupdate", () => {
+  on("textupdate", () => {
     if (composedFor) showComposed(composedFor);
     else passOn(nodeToWriteIn(canvas)?.id);
   });
-  letters.addEventListener("compositionend", () => {
+  on("compositionend", () => {
     const nodeId = composedFor ?? undefined;
     composedFor = null;
     passOn(nodeId);

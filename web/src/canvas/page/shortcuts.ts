@@ -1,16 +1,15 @@
+import { followKeyOwner, isLetterCatcher, keyOwner } from "../../ui/controls/key-owner.ts";
 import { keepPageUnselected } from "../../ui/controls/select-all.ts";
 import { fieldToWriteIn, nodeToWriteIn } from "../nodes/write-in-node.ts";
 import { copySelection } from "../open/gestures/clipboard.ts";
 import { deleteConnection } from "../open/gestures/connection-drag.ts";
 import { deleteNodes } from "../open/gestures/delete-nodes.ts";
-import { isEditableTarget } from "../open/gestures/editable.ts";
 import { pasteFromSystem } from "../open/gestures/paste.ts";
 import { finishReferenceSelection } from "../open/gestures/reference-selection.ts";
 import { clearSelection, selectAll } from "../open/gestures/selection.ts";
 import type { OpenCanvas } from "../open/open-canvas.ts";
 import { goOnIn } from "../prompt/open-prompt.ts";
 import { catchFirstLetters } from "./first-letters.ts";
-import { takesLetters } from "./letter-catcher.ts";
 
 interface Shortcut {
   key: string;
@@ -26,11 +25,13 @@ const done = (run: (canvas: OpenCanvas) => void) => (canvas: OpenCanvas) => {
   run(canvas);
   return true;
 };
-const deleteSelected = done((canvas) => {
+const deleteSelected = (canvas: OpenCanvas) => {
+  if (keyOwner() !== "canvas") return false;
   const { selectedNodeIds, selectedConnectionId } = canvas.board.getState();
   if (selectedNodeIds.size > 0) deleteNodes(canvas, selectedNodeIds);
   else if (selectedConnectionId) deleteConnection(canvas.board, selectedConnectionId);
-});
+  return true;
+};
 const selectAllNodes = done(({ board }) => {
   // What was selected last is what Ctrl+C copies.
   getSelection()?.removeAllRanges();
@@ -112,9 +113,9 @@ export function listenToKeys(canvas: OpenCanvas): () => void {
     "keydown",
     (event) => {
       if (event.defaultPrevented) return;
-      if (isEditableTarget(event.target)) leaveNode(event);
+      if (keyOwner(event.target) === "focused") leaveNode(event);
       else if (findShortcut(event, canvas)?.run(canvas)) event.preventDefault();
-      else if (!takesLetters(event.target)) typeInNode(canvas, event);
+      else if (!isLetterCatcher(event.target)) typeInNode(canvas, event);
       keepPageUnselected(event);
     },
     { signal },
@@ -139,19 +140,20 @@ export function listenToKeys(canvas: OpenCanvas): () => void {
   addEventListener(
     "copy",
     (event) => {
-      if (!isEditableTarget(event.target) && !isCovered(canvas)) copy(canvas, event);
+      if (keyOwner(event.target) !== "focused" && !isCovered(canvas)) copy(canvas, event);
     },
     { signal },
   );
   addEventListener(
     "paste",
     (event) => {
-      if (isEditableTarget(event.target) || isCovered(canvas) || event.timeStamp - middleReleased < MIDDLE_PASTE)
+      if (keyOwner(event.target) === "focused" || isCovered(canvas) || event.timeStamp - middleReleased < MIDDLE_PASTE)
         return;
       pasteFromSystem(canvas, event);
     },
     { signal },
   );
+  signal.addEventListener("abort", followKeyOwner());
   signal.addEventListener("abort", catchFirstLetters(canvas));
   return () => listening.abort();
 }

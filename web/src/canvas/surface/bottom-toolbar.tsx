@@ -64,6 +64,7 @@ export function CanvasBottomToolbar() {
       role="toolbar"
       aria-label={t("canvas.toolbar.add")}
       data-scope="canvas"
+      data-canvas-shortcuts
       className="absolute bottom-5 left-[calc(50%-var(--resources-width,0px)/2)] z-10 flex h-12 max-w-[calc(100%-24px-var(--resources-width,0px))] -translate-x-1/2 items-center gap-1 overflow-x-auto rounded-2xl border border-(--canvas-border) bg-(--canvas-surface) px-2 text-(--canvas-text) shadow-menu transition-[left] duration-(--duration-slow) [scrollbar-width:none]"
     >
       <Tooltip text={toolLabel}>

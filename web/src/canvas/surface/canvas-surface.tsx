@@ -117,6 +117,7 @@ export function CanvasSurface({ Frame, onDropFiles, children }: CanvasSurfacePro
     <div
       ref={surface}
       className="canvas-surface"
+      data-canvas-shortcuts
       data-scope="canvas"
       style={palette}
       onPointerDown={(event) => pressSurface(canvas, event)}

@@ -2,6 +2,7 @@ import { Check, ChevronRight } from "lucide-react";
 import { DropdownMenu as Primitive } from "radix-ui";
 import { type ComponentProps, useRef } from "react";
 import { cn } from "./cn.ts";
+import { isFocusLost } from "./key-owner.ts";
 import { Z_LAYERS } from "./layers.ts";
 
 export const DropdownMenu = Primitive.Root;
@@ -16,9 +17,8 @@ const ITEM =
 
 /** A command that was chosen may have moved the focus on, into a text field for one: there it stays. */
 function keepMovedFocus(event: Event) {
-  const { activeElement, body } = document;
   // Opened again at once, a menu has the focus already, and would close without it.
-  if (activeElement !== body && !activeElement?.closest("[role=menu][data-state=closed]")) event.preventDefault();
+  if (!isFocusLost() && !document.activeElement?.closest("[role=menu][data-state=closed]")) event.preventDefault();
 }
 
 /** The focus goes back to the menu's button; whoever works with the mouse needs no ring around that. */

@@ -1,14 +1,24 @@
 import { type RefObject, useRef, useState } from "react";
+import { isFocusLost } from "./key-owner.ts";
+
+interface Opener {
+  element: Element | null;
+  /** Whether it was opened by a key. Else the button gets no ring, and the canvas may have the keys again. */
+  focusVisible: boolean;
+}
 
 /** What has the focus; for an entry of a menu, which is about to go, the button that opened the menu. */
-function focusedNow(): Element | null {
+function focusedNow(): Opener {
   const { activeElement } = document;
   const opener = activeElement?.closest("[role=menu]")?.getAttribute("aria-labelledby");
-  return opener ? document.getElementById(opener) : activeElement;
+  return {
+    element: opener ? document.getElementById(opener) : activeElement,
+    focusVisible: activeElement?.matches(":focus-visible") ?? false,
+  };
 }
 
 /** Stands in the content of a dialog: it is drawn before a field in there can take the focus. */
-export function FocusMemory({ openedFrom }: { openedFrom: RefObject<Element | null> }) {
+export function FocusMemory({ openedFrom }: { openedFrom: RefObject<Opener | null> }) {
   useState(() => {
     openedFrom.current = focusedNow();
   });
@@ -20,16 +30,15 @@ export function FocusMemory({ openedFrom }: { openedFrom: RefObject<Element | nu
  * most dialogs have none: whoever works with the keys would start again at the top of the page.
  */
 export function useFocusReturn(onCloseAutoFocus?: (event: Event) => void) {
-  const openedFrom = useRef<Element | null>(null);
+  const openedFrom = useRef<Opener>(null);
   const giveFocusBack = (event: Event) => {
     onCloseAutoFocus?.(event);
-    const from = openedFrom.current;
-    const { activeElement, body } = document;
+    const { element: from, focusVisible } = openedFrom.current ?? {};
     // What was chosen in the dialog may have moved the focus on: there it stays.
-    const isLost = !activeElement || activeElement === body || activeElement.matches("[role=dialog]");
+    const isLost = isFocusLost() || document.activeElement?.matches("[role=dialog]");
     if (event.defaultPrevented || !isLost || !(from instanceof HTMLElement && from.isConnected)) return;
     event.preventDefault();
-    from.focus({ preventScroll: true });
+    from.focus({ preventScroll: true, focusVisible });
   };
   return { openedFrom, giveFocusBack };
 }

@@ -129,6 +129,7 @@ function ToolbarOf({ node }: { node: CanvasNode }) {
         role="toolbar"
         aria-label={node.title || t("canvas.node.untitled")}
         data-scope="canvas"
+        data-canvas-shortcuts
         // With labels it can be wider than the window, and most wheels turn one way only.
         onWheel={({ deltaX, deltaY, currentTarget, defaultPrevented }) =>
           defaultPrevented || currentTarget.scrollBy(deltaX ? 0 : deltaY, 0)

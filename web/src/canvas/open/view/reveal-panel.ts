@@ -1,7 +1,7 @@
 import { boundingBoxOf, rectOf, TITLE_HEIGHT } from "../../../project/ops/node-placement.ts";
 import type { Point, Rect, Viewport } from "../../../types/canvas.ts";
 import { afterDoubleClick } from "../../../ui/controls/double-click.ts";
-import { isEditableTarget } from "../gestures/editable.ts";
+import { keyOwner } from "../../../ui/controls/key-owner.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 
 /** Kept free around a panel, in pixels of the screen. */
@@ -155,7 +155,7 @@ export function revealOpenedPanels(canvas: OpenCanvas): () => void {
           stopWaiting();
           stopWaiting = afterDoubleClick(bring);
         });
-      } else if (!isEditableTarget(document.activeElement)) revealPanel(canvas, id);
+      } else if (keyOwner() !== "focused") revealPanel(canvas, id);
       else if (frames.element(id)?.contains(document.activeElement)) {
         // A text or title is written in the node itself: the panel comes once the user has left it.
         const listening = new AbortController();

@@ -1,0 +1,61 @@
+/**
+ * Keeps all keys while it has the focus, or something in it. A player isn't among them: it takes the focus with every
+ * press on its node, and has no use for the keys that delete, copy or undo.
+ */
+const KEEPS_KEYS =
+  "input,textarea,select,[contenteditable]:not([contenteditable=false]),[data-canvas-no-zoom],[data-canvas-shortcuts-ignore],[role=dialog],[role=alertdialog],[role=menu],[role=listbox]:not([data-canvas-shortcuts])";
+/**
+ * Nothing beneath it is the user's target. A button that is switched off while it has the focus leaves that to the body,
+ * and a paste goes to the text that was selected last, wherever the focus is.
+ */
+const OPEN_DIALOG = ":is([data-slot=dialog-content],[data-slot=confirm-dialog])[data-state=open]";
+/** Whoever is at work there is still where he has opened it. */
+const LAYER = "[data-radix-popper-content-wrapper],[role=listbox],[role=dialog],[role=alertdialog],.dims";
+
+/**
+ * "canvas": all keys are the canvas's. "beside": only those that lose nothing, like undo, for letters and Delete were
+ * meant for something else. "focused": none, whatever has the focus keeps them.
+ */
+export type KeyOwner = "canvas" | "beside" | "focused";
+
+/** Where the user was at work last. */
+let last: KeyOwner = "canvas";
+
+const ownerOf = (place: Element): KeyOwner => (place.closest("[data-canvas-shortcuts]") ? "canvas" : "beside");
+
+/** Takes letters while nothing else has the focus, and hands them on to a node. */
+export const isLetterCatcher = (target: EventTarget | null): boolean =>
+  target instanceof Element && "editContext" in target && Boolean(target.editContext);
+
+/** Whether nothing has the focus that somebody could go on in. */
+export const isFocusLost = ({ activeElement, body } = document): boolean =>
+  !activeElement || activeElement === body || isLetterCatcher(activeElement);
+
+/** Whether nothing is done there with the keys: it was clicked, and has the focus only for that. */
+export function isLeft(element: Element | null): boolean {
+  if (element === document.body) return true;
+  const isClicked = element?.matches(":is(button,video,audio):not(:focus-visible,[aria-expanded=true])");
+  return isClicked === true && !element?.closest(KEEPS_KEYS);
+}
+
+/** Who has the keys, or a paste, that come to that element; by default those that come now. */
+export function keyOwner(target: EventTarget | null = document.activeElement): KeyOwner {
+  if (document.querySelector(OPEN_DIALOG)) return "focused";
+  if (!(target instanceof Element) || isLeft(target) || isLetterCatcher(target)) return last;
+  return target.closest(KEEPS_KEYS) ? "focused" : ownerOf(target);
+}
+
+/** A canvas that opens has the keys, until the user is at work elsewhere. */
+export function followKeyOwner(): () => void {
+  const listening = new AbortController();
+  last = "canvas";
+  const follow = ({ target }: Event) => {
+    // A list that closes with a press leaves nothing else to be pressed.
+    if (!(target instanceof Element) || target === document.documentElement) return;
+    if (!target.closest(LAYER) && !isLetterCatcher(target)) last = ownerOf(target);
+  };
+  for (const type of ["pointerdown", "focusin", "drop"]) {
+    addEventListener(type, follow, { signal: listening.signal, capture: true });
+  }
+  return () => listening.abort();
+}
