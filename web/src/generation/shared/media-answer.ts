@@ -4,7 +4,7 @@ import { DownloadStatusError, downloadRemoteMedia, IMAGE_TIMEOUT } from "../../p
 import { notify } from "../../ui/controls/notify.tsx";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { audioMimeType } from "../config/audio-options.ts";
-import { pause, systemClock } from "../tasks/clock.ts";
+import { pause, systemClock } from "./clock.ts";
 import { extractProviderMessage, RequestError, visibleText } from "./errors.ts";
 import { parseJson, record } from "./json.ts";
 

@@ -5,7 +5,7 @@ import type { CanvasNode, Project } from "../../types/canvas.ts";
 import type { MediaAdapter, MediaModality, RemoteMediaAdapter } from "../adapters/contract.ts";
 import { normalizeChannel } from "../config/channels.ts";
 import { DEFAULT_AI_CONFIG } from "../config/defaults.ts";
-import type { Clock } from "./clock.ts";
+import type { Clock } from "../shared/clock.ts";
 import { TemporaryDeliveryError } from "./errors.ts";
 import { RemoteMediaTaskRunner } from "./runner.ts";
 import type { StoreTaskResult } from "./services.ts";

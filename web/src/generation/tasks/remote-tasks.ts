@@ -3,7 +3,7 @@ import type { CanvasNode } from "../../types/canvas.ts";
 import type { RemoteMediaTask } from "../../types/remote-task.ts";
 import { getMediaAdapter } from "../adapters/registry.ts";
 import { useAiConfigStore } from "../config/ai-config-store.ts";
-import { systemClock } from "./clock.ts";
+import { systemClock } from "../shared/clock.ts";
 import { retryNodeTask, stopNodeTasks } from "./controls.ts";
 import { RemoteMediaTaskRunner } from "./runner.ts";
 import { type RemoteGenerationRequest, startGeneration } from "./start.ts";

@@ -4,7 +4,7 @@ import type { StoredMedia } from "../../types/media.ts";
 import type { RemoteMediaTask, RemoteTaskRunContext } from "../../types/remote-task.ts";
 import type { GenerationResult } from "../adapters/contract.ts";
 import type { getMediaAdapter } from "../adapters/registry.ts";
-import type { Clock } from "./clock.ts";
+import type { Clock } from "../shared/clock.ts";
 import type { TaskStore } from "./task-store.ts";
 
 /** Where a result goes right now: a canvas can move while its task runs. */

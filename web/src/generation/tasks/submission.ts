@@ -1,6 +1,6 @@
 import { raceAbort } from "../../lib/race-abort.ts";
+import { type Clock, pause } from "../shared/clock.ts";
 import { isAbort } from "../shared/errors.ts";
-import { type Clock, pause } from "./clock.ts";
 import {
   formatGenerationError,
   isCloudAway,

@@ -1,7 +1,7 @@
 import { messageOf } from "../../lib/message-of.ts";
 import type { RemoteMediaTask } from "../../types/remote-task.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
-import { atTime, pause } from "./clock.ts";
+import { atTime, pause } from "../shared/clock.ts";
 import { backoff, runSubmission, type SubmissionOutcome } from "./submission.ts";
 import type { SendAgain, TaskDesk } from "./task-desk.ts";
 

@@ -1,8 +1,8 @@
 import { messageOf } from "../../lib/message-of.ts";
 import { isActiveRemoteStatus, type RemoteMediaTask, type RemoteMediaTaskStatus } from "../../types/remote-task.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
+import { pause } from "../shared/clock.ts";
 import { commitTaskState } from "./canvas-delivery.ts";
-import { pause } from "./clock.ts";
 import { NODE_GONE, type TaskPatch } from "./record.ts";
 import type { TaskServices } from "./services.ts";
 

@@ -5,10 +5,10 @@ import { collectMediaStorageKeys, readStorageReferences } from "../../project/me
 import type { RemoteMediaTask, RemoteTaskRunContext } from "../../types/remote-task.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import type { GenerationResult, RemoteQueryResult } from "../adapters/contract.ts";
+import { atTime, pause } from "../shared/clock.ts";
 import { RequestError } from "../shared/errors.ts";
 import { MANAGED_CHANNEL } from "../sources/managed-catalog.ts";
 import { commitTaskState, deliverResult } from "./canvas-delivery.ts";
-import { atTime, pause } from "./clock.ts";
 import {
   formatGenerationError,
   isCloudAway,
