@@ -5,6 +5,7 @@ import type { Readable, Writable } from "node:stream";
 import { setTimeout as pause } from "node:timers/promises";
 import { PAGE_ADDRESS } from "../page-address.ts";
 import { connectDevtools, type Devtools, type DevtoolsSession } from "./devtools.ts";
+import { keepRequests } from "./keep-requests.ts";
 import { prepareProfile } from "./profile.ts";
 
 export interface BrowserOptions {
@@ -99,6 +100,7 @@ export function createBrowser(options: BrowserOptions): Browser {
       const open = opening.get(key);
       if (open) {
         const closed = new Promise<void>((resolve) => closing.set(sessionId, resolve));
+        keepRequests(devtools, session).catch(() => {});
         open(createHandle(devtools, targetInfo.targetId, session, closed));
       } else {
         strays.add(targetInfo.targetId);

@@ -154,14 +154,12 @@ test("a script out of a settings file makes the picture, in place of a request",
   expect(standIns.requests.length).toBe(before);
 });
 
-/** As the HTML plug-in shows what a user, or a model, has written. */
-const askInFrame = (address: string) =>
+/** Shown as the HTML plug-in shows what a user, or a model, has written; gives the first message that it sends. */
+const hearFromFrame = (html: string) =>
   new Promise<string>((resolve) => {
     const frame = document.createElement("iframe");
     frame.src = "/plugins/frame.html";
     frame.setAttribute("sandbox", "allow-scripts");
-    const ask = `fetch("${address}", { headers: { authorization: "Bearer closed" } }).then(({ status }) => status, String)`;
-    const html = `<script>${ask}.then((answer) => parent.postMessage(answer, "*"))</script>`;
     frame.addEventListener("load", () => frame.contentWindow?.postMessage(html, "*"), { once: true });
     addEventListener("message", ({ source, data }) => {
       if (source !== frame.contentWindow) return;
@@ -170,6 +168,12 @@ const askInFrame = (address: string) =>
     });
     document.body.append(frame);
   });
+
+test("F5 loads nothing anew from a frame that shares the page's process", async () => {
+  const press = `dispatchEvent(new KeyboardEvent("keydown", { keyCode: 116, cancelable: true }))`;
+  const html = `<script>setInterval(() => ${press} || parent.postMessage("refused", "*"), 50)</script>`;
+  expect(await page.evaluate(hearFromFrame, html)).toBe("refused");
+});
 
 test("a provider that lets in no pages answers the page alone, from its address on until the page is loaded anew", async () => {
   const address = `${standIns.url.replace("127.0.0.1", "localhost")}/closed`;
@@ -207,7 +211,9 @@ test("a provider that lets in no pages answers the page alone, from its address 
   expect(await read(elsewhere)).toContain("Failed to fetch");
 
   // Frames show what strangers have written, and ask from the page's own process here.
-  const readInFrame = () => page.evaluate(askInFrame, `${address}/v1/models`);
+  const ask = `fetch("${address}/v1/models", { headers: { authorization: "Bearer closed" } })`;
+  const tell = `.then(({ status }) => status, String).then((answer) => parent.postMessage(answer, "*"))`;
+  const readInFrame = () => page.evaluate(hearFromFrame, `<script>${ask}${tell}</script>`);
   expect(await readInFrame()).toContain("Failed to fetch");
   await answerNext({ status: 302, headers: { location: elsewhere } });
   expect(await readInFrame()).toContain("Failed to fetch");

@@ -1,5 +1,6 @@
 import { mkdir, readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
+import type { Frame } from "playwright";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { Program, pressLast } from "../support/program.ts";
 
@@ -91,6 +92,33 @@ describe("the program's window", () => {
     const choosers = ["display-capture", "hid", "publickey-credentials-get", "serial", "usb"];
     expect(choosers.filter((name) => allowed.includes(name))).toEqual([]);
     expect(allowed).toContain("fullscreen");
+  });
+
+  test("keeps from the browser what would end the page's requests, also where a frame has the keyboard", async () => {
+    const page = await program.page();
+    await page.evaluate(() => {
+      const frame = document.createElement("iframe");
+      frame.name = "written";
+      frame.src = "/plugins/frame.html";
+      frame.setAttribute("sandbox", "allow-scripts");
+      frame.addEventListener("load", () => frame.contentWindow?.postMessage("<p>written</p>", "*"), { once: true });
+      document.body.append(frame);
+    });
+    const refused = (frame: Frame | null) =>
+      frame?.evaluate(() => {
+        const given = { bubbles: true, cancelable: true };
+        const key = (keyCode: number, ctrlKey = false) =>
+          new KeyboardEvent("keydown", { ...given, keyCode, ctrlKey } as KeyboardEventInit);
+        const menu = () => new MouseEvent("contextmenu", given);
+        const field = document.body.appendChild(document.createElement("input"));
+        const [s, f5] = [83, 116];
+        const events = { save: key(s, true), reload: key(f5), letter: key(s), menu: menu() };
+        const isRefused = ([name, event]: [string, Event]) => !document.body.dispatchEvent(event) && name;
+        return [...Object.entries(events).map(isRefused), !field.dispatchEvent(menu())];
+      });
+    for (const frame of [() => page.mainFrame(), () => page.frame("written")]) {
+      await expect.poll(() => refused(frame())).toEqual(["save", "reload", false, "menu", false]);
+    }
   });
 
   test("lets the user choose a folder, and no name of one stands in a command line", async () => {
