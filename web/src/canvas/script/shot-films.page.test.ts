@@ -219,3 +219,12 @@ test("the frames that are missing are made together, but one that its service ma
   await generateShotFrames(canvas.host, "script", ["one"], { services });
   expect(canvas.asked).toHaveLength(2);
 });
+
+test("a frame that the agent has had made before its turn came isn't made again", async () => {
+  const canvas = canvasWith([{ shotId: "one" }, { shotId: "two" }], { storyboardFirst: true });
+  const { services } = canvas;
+  const together = generateShotFrames(canvas.host, "script", ["one", "two"], { services, isBatch: true });
+  await canvas.draw("script", "two", { services });
+  await together;
+  expect(canvas.asked).toHaveLength(2);
+});

@@ -1,7 +1,7 @@
 import { useAssetLibraryStore } from "../../generation/library/asset-library-store.ts";
 import { nodeMediaBlob } from "../../generation/library/library-assets.ts";
 import { isEntityReady } from "../../lib/script/entities.ts";
-import { addStoryboardNode } from "../../lib/script/shot-nodes.ts";
+import { addStoryboardNode, findStoryboardNode, storyboardImageStateOf } from "../../lib/script/shot-nodes.ts";
 import { storeCanvasImage } from "../../project/media/project-assets.ts";
 import { createCanvasNode } from "../../project/model/node-factory.ts";
 import { buildImageMetadata } from "../../project/model/node-metadata.ts";
@@ -77,6 +77,13 @@ async function fetchFrame(
   }
 }
 
+/** The agent may have had it made before its turn came. */
+function hasFrame(host: CanvasHost, scriptNodeId: string, shotId: string): boolean {
+  const { output } = findShot(host, scriptNodeId, shotId)?.script ?? {};
+  const frame = output && findStoryboardNode(output, shotId, (id) => findNode(host, id));
+  return storyboardImageStateOf(frame) === "ready";
+}
+
 export interface FramesOptions extends StoryboardOptions {
   /** Nobody has chosen these shots by themselves: what is paid for is fetched, not made anew. */
   isBatch?: boolean;
@@ -115,8 +122,10 @@ export async function generateShotFrames(
   if (waiting.length > 1) host.notify("info", host.t("canvas.scriptCompose.sbBatchQueued", { count: waiting.length }));
   const runs = waiting.map(async ({ shotId, release }, index) => {
     await new Promise((resolve) => setTimeout(resolve, index * PAUSE_MS));
-    const isFetched = isBatch && (await fetchFrame(host, scriptNodeId, shotId, options.services));
-    if (!isFetched) await generateShotStoryboard(host, scriptNodeId, shotId, { ...options, onPlaced: release });
+    const isThere =
+      isBatch &&
+      (hasFrame(host, scriptNodeId, shotId) || (await fetchFrame(host, scriptNodeId, shotId, options.services)));
+    if (!isThere) await generateShotStoryboard(host, scriptNodeId, shotId, { ...options, onPlaced: release });
     release();
   });
   await Promise.all(runs);
