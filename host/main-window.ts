@@ -1,3 +1,6 @@
+import { setTimeout as pause } from "node:timers/promises";
+import { TASKS } from "#lib/desktop/tasks.ts";
+import { pushTo } from "./channels.ts";
 import { createEvent } from "./shell/event.ts";
 import type { Shell, ShellPage, ShellWindow } from "./shell/types.ts";
 import {
@@ -32,10 +35,15 @@ export function createHostWindows(options: HostWindowsOptions) {
   let mainWindow: ShellWindow | null = null;
   let readSettings = (): string | undefined => undefined;
 
+  /** Whom a change of shared state is told. */
+  const recipients = () => [...owners.values()].map(({ page }) => page);
   const getMainWindow = () => (mainWindow?.isDestroyed() ? null : mainWindow);
   const guard = createTaskCloseGuard(async (count) => {
     try {
-      if (await confirmClose(shell, getMainWindow(), wordsFor(readSettings()).close(count))) return true;
+      if (await confirmClose(shell, getMainWindow(), wordsFor(readSettings()).close(count))) {
+        await ordersAnswered();
+        return true;
+      }
     } catch (failure) {
       if (getMainWindow()) throw failure;
     }
@@ -46,6 +54,12 @@ export function createHostWindows(options: HostWindowsOptions) {
   const closing = createTaskCloseCoordinator(guard.requestClose, shell.quit, (failure) =>
     console.error("[remote-media-task] close confirmation failed", failure),
   );
+
+  /** Services take some seconds to accept an order: what isn't accepted yet could never be asked for again. */
+  async function ordersAnswered(): Promise<void> {
+    pushTo(recipients, TASKS.onQuit)(null);
+    for (let tries = 0; tries < 100 && taskCounts.getActiveCount() > 0; tries += 1) await pause(100);
+  }
 
   function registerTaskWindow(window: ShellWindow) {
     const { page } = window;
@@ -116,8 +130,7 @@ export function createHostWindows(options: HostWindowsOptions) {
     isTrusted: (sender: ShellPage) => isTrustedTaskCountSender(sender, owners),
     /** The document of a page is gone: whatever it asked for ends. */
     onPageLeft: pageLeft.on,
-    /** Whom a change of shared state is told. */
-    recipients: () => [...owners.values()].map(({ page }) => page),
+    recipients,
     pickFolder: () => shell.pickFolder(getMainWindow(), wordsFor(readSettings()).folder),
     focusMainWindow() {
       const window = getMainWindow();

@@ -88,6 +88,10 @@ test("with tasks one question is asked for every wish to close, and a quit asked
   await settled();
   expect(answers).toHaveLength(1);
   answers.pop()?.(1);
+  await settled();
+  expect(page.pushes.at(-1)?.channel).toBe("tasks:quit");
+  expect(window.isDestroyed(), "an order may just be on its way").toBe(false);
+  page.send("tasks:set-active-count", 0);
   await shell.exited;
   expect(shell.questions).toHaveLength(3);
   vi.restoreAllMocks();

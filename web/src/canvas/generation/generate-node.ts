@@ -1,5 +1,6 @@
 import { isAiConfigReady } from "../../generation/config/model-config.ts";
 import { withReferenceImageSession } from "../../generation/references/session.ts";
+import { useLastOrders } from "../../generation/tasks/last-orders.ts";
 import { type ExecutionPlan, resolveExecutionMode } from "../../generation/tasks/plan.ts";
 import { getNodeTypeDefinition, writesBackToSelf } from "../../project/model/node-registry.ts";
 import { isBuiltinNodeType } from "../../project/model/node-types.ts";
@@ -26,12 +27,13 @@ export type { RunOptions, StartedRun } from "./run.ts";
 
 const RESULTS = { image: generateImages, video: generateFilm, audio: generateSound, text: generateTexts };
 
-/** How the configured model is asked; nothing, and the reason told, when it can't be. */
+/** How the configured model is asked; nothing, and the reason told, when it can't be, or when the user has quit. */
 export function planExecution(
   host: CanvasHost,
   config: AiConfig,
   { capability, phase, source }: { capability: ModelCapability; phase: "first" | "retry"; source?: CanvasNode },
 ): ExecutionPlan | undefined {
+  if (useLastOrders.getState().areOver) return undefined;
   if (!isAiConfigReady(config, config.model, capability)) {
     host.openSettings(true);
     return undefined;

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { useLastOrders } from "../../generation/tasks/last-orders.ts";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { TestCanvas } from "./test-canvas.ts";
 
@@ -59,7 +60,7 @@ test("only the films that are being made count as started, and one that waits at
   ]);
 });
 
-test("films whose turn comes later are made once, though they are asked for again meanwhile", async () => {
+test("films whose turn comes later are made once, though they are asked for again meanwhile, or never if the user quits", async () => {
   const canvas = new TestCanvas();
   canvas.add("group", "group");
   for (const id of ["one", "two", "three"]) {
@@ -71,4 +72,16 @@ test("films whose turn comes later are made once, though they are asked for agai
   await vi.advanceTimersByTimeAsync(10_000);
   await Promise.all([first, second]);
   expect(canvas.tasks.map(({ prompt }) => prompt)).toEqual(["one", "two", "three"]);
+
+  for (const id of ["four", "five"]) {
+    canvas.add(id, "video", { groupId: "group", prompt: id, model: "f::fal-ai/veo3.1" });
+  }
+  const last = canvas.startFilms("group");
+  await vi.advanceTimersByTimeAsync(100);
+  useLastOrders.setState({ areOver: true });
+  await vi.advanceTimersByTimeAsync(10_000);
+  await last;
+  await canvas.retry("five");
+  useLastOrders.setState({ areOver: false });
+  expect(canvas.tasks.slice(3).map(({ prompt }) => prompt)).toEqual(["four"]);
 });

@@ -7,6 +7,7 @@ import { useAiConfigStore } from "../config/ai-config-store.ts";
 import { standInUser } from "../shared/stand-ins.ts";
 import { awaitAnswer } from "./awaited-answers.ts";
 import { onRemoteTaskDelivery } from "./canvas-delivery.ts";
+import { useLastOrders } from "./last-orders.ts";
 import { RemoteTaskLifecycle } from "./remote-task-lifecycle.ts";
 import { startRemoteGeneration } from "./remote-tasks.ts";
 
@@ -34,7 +35,15 @@ test.each(["success", "degraded"] as const)(
     const foreign = { ...film, id: "foreign", metadata: { status: "loading" as const, remoteTask } };
     useProjectStore.getState().updateCanvas(place.projectId, place.canvasId, { nodes: [film, foreign] });
     const heard: string[] = [];
-    window.lumavane = { tasks: { setActiveCount: (count) => counts.push(count) } } as Partial<LumavaneBridge> as never;
+    let quit = (_: null) => {};
+    const tasks: LumavaneBridge["tasks"] = {
+      setActiveCount: (count) => counts.push(count),
+      onQuit(listener) {
+        quit = listener;
+        return () => {};
+      },
+    };
+    window.lumavane = { tasks } as LumavaneBridge;
     const stopHearing = onRemoteTaskDelivery(({ task, output }) =>
       heard.push(`${task.target.nodeId} ${output?.capability}`),
     );
@@ -52,6 +61,11 @@ test.each(["success", "degraded"] as const)(
     let arrive = () => {};
     const picture = awaitAnswer(() => new Promise<void>((resolve) => (arrive = resolve)));
     await vi.waitFor(() => expect([counts.at(-1), isAsked()]).toEqual([1, true]));
+    // Whoever quits waits for no pictures.
+    quit(null);
+    await vi.waitFor(() => expect(counts.at(-1)).toBe(0));
+    useLastOrders.setState({ areOver: false });
+    await vi.waitFor(() => expect(counts.at(-1)).toBe(1));
     arrive();
     await picture;
     await vi.waitFor(() => expect([counts.at(-1), isAsked()]).toEqual([0, false]));

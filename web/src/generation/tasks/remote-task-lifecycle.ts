@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import { messageOf } from "../../lib/message-of.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { useAwaitedAnswers } from "./awaited-answers.ts";
+import { useLastOrders } from "./last-orders.ts";
 import { useRemoteTaskStore } from "./task-store.ts";
 
 const LOAD_RETRY_MS = 15_000;
@@ -11,13 +12,22 @@ const tellActiveCount = (count: number): void => void window.lumavane?.tasks?.se
 
 const activeCount = (): number => useRemoteTaskStore.getState().activeCount() + useAwaitedAnswers.getState().count;
 
+/** By the task's id, which comes with the answer, the result is found at the next start. */
+const useUnansweredCount = (): number =>
+  useRemoteTaskStore(({ tasks }) => tasks.filter(({ status }) => status === "submitting").length);
+
 const askBeforeLeaving = (event: Event) => event.preventDefault();
 
 /** The host asks before it closes the program while anything is being made, as the browser does where an answer would be lost. */
 function useActiveCount() {
   const awaited = useAwaitedAnswers((state) => state.count);
-  const count = useRemoteTaskStore((state) => state.activeCount()) + awaited;
-  useEffect(() => tellActiveCount(count), [count]);
+  const all = useRemoteTaskStore((state) => state.activeCount()) + awaited;
+  const unanswered = useUnansweredCount();
+  const { areOver } = useLastOrders();
+  const count = areOver ? unanswered : all;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: who quits waits for the number, also for the same one.
+  useEffect(() => tellActiveCount(count), [count, areOver]);
+  useEffect(() => window.lumavane?.tasks?.onQuit?.(() => useLastOrders.setState({ areOver: true })), []);
   const isAwaiting = awaited > 0;
   useEffect(() => {
     if (!isAwaiting) return;
