@@ -18,9 +18,10 @@ async function validate(context: AdapterContext): Promise<void> {
 }
 
 async function query(context: AdapterQueryContext): Promise<RemoteQueryResult> {
-  const { config, taskId, signal, onPhase } = context;
+  const { config, taskId, signal, recover, onPhase } = context;
   if (usesPlan(config, "video")) return (await planFilms()).queryFilm(context);
-  const state = await queryOpenAIVideo(config, taskId, { signal, onDownload: async () => onPhase?.("downloading") });
+  const onDownload = async () => onPhase?.("downloading");
+  const state = await queryOpenAIVideo(config, taskId, { signal, recover, onDownload });
   if (state.status === "pending") return { status: "pending", phase: "running" };
   if (state.status === "failed") return failedForGood(state.error);
   const source = state.film;

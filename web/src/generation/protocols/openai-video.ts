@@ -92,7 +92,7 @@ export type OpenAIVideoState =
 export async function queryOpenAIVideo(
   { baseUrl, apiKey }: AiConfig,
   taskId: string,
-  { signal, onDownload }: { signal?: AbortSignal; onDownload?: () => Promise<void> } = {},
+  { signal, recover, onDownload }: { signal?: AbortSignal; recover?: boolean; onDownload?: () => Promise<void> } = {},
 ): Promise<OpenAIVideoState> {
   const url = buildV1Url(baseUrl, `/videos/${encodeURIComponent(taskId)}`);
   const headers = bearer(apiKey);
@@ -109,7 +109,14 @@ export async function queryOpenAIVideo(
     if (!status && toldFailure(task)) throw missingIn(task, "");
     if (!COMPLETED.test(status)) return { status: "pending" };
     await onDownload?.();
-    const film = await sendRequest<Blob>({ url: `${url}/content`, headers, responseType: "blob", signal });
+    const film = await sendRequest<Blob>({ url: `${url}/content`, headers, responseType: "blob", signal }).catch(
+      (error: unknown) => {
+        // The film is done, and its file isn't found everywhere yet. Whoever asks for it once more later finds it gone.
+        if (!recover && record(record(error).response).status === 404) return undefined;
+        throw error;
+      },
+    );
+    if (!film) return { status: "pending" };
     await assertNoPortal(film);
     await assertNoJsonBody(film, translate("apiErrors.videoDownloadFailed"));
     return { status: "completed", film };

@@ -36,6 +36,8 @@ test("a paid result is asked for again while it is missing, its service busy or 
   expect(await fetchSound([status(410)])).toEqual(["Failed to download remote audio (410)", 1]);
   expect(await fetchSound([lost, lost], true)).toEqual([5, 3]);
   expect(await fetchSound([lost])).toEqual(["Failed to fetch", 1]);
+  const words = () => new Response("in a moment", { headers: { "content-type": "text/plain" } });
+  expect(await fetchSound([status(200), words])).toEqual([5, 3]);
   const signIn = () => new Response("<p>Sign in</p>", { headers: { "content-type": "text/html" } });
   expect(await fetchSound([signIn, signIn])).toEqual([5, 3]);
   // Words in place of a sound stay words.

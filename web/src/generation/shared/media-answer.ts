@@ -35,11 +35,16 @@ async function download(address: string, signal?: AbortSignal): Promise<Blob> {
   return result;
 }
 
+/** Nothing, or words in place of a medium. Some servers call every file a text, but no text has zeros in it. */
+export const isNoFileYet = async (result: Blob) =>
+  result.size === 0 || (result.type.startsWith("text/") && !(await result.slice(0, 1000).text()).includes("\0"));
+
 /** The bytes at the address of a result that has only just been made. */
 export async function downloadFresh(address: string, signal?: AbortSignal): Promise<Blob> {
   for (const delay of LOOK_AGAIN_MS) {
     try {
-      return await download(address, signal);
+      const result = await download(address, signal);
+      if (!(await isNoFileYet(result))) return result;
     } catch (error) {
       if (!(error instanceof DownloadStatusError && error.status === 404)) throw error;
     }

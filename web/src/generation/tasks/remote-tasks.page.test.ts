@@ -6,6 +6,7 @@ import { getMediaBlob } from "../../project/media/media-store.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import type { AiConfig, ChannelModel, ModelCapability } from "../../types/ai-config.ts";
 import type { CanvasNode, ImageItem } from "../../types/canvas.ts";
+import type { RemoteMediaTask } from "../../types/remote-task.ts";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { getMediaAdapter } from "../adapters/registry.ts";
 import type { ChannelInput } from "../config/channels.ts";
@@ -13,6 +14,7 @@ import type { Clock } from "../shared/clock.ts";
 import { standInUser } from "../shared/stand-ins.ts";
 import { useAiSourceStore } from "../sources/ai-source-store.ts";
 import { retryNodeTask, stopNodeTasks } from "./controls.ts";
+import { TemporaryDeliveryError } from "./errors.ts";
 import { findNodeRemoteTask, remoteTaskErrorText } from "./node-task.ts";
 import { RemoteMediaTaskRunner } from "./runner.ts";
 import { type RemoteGenerationRequest, startGeneration } from "./start.ts";
@@ -149,6 +151,56 @@ test("a sign-in page in place of a film is waited out, wherever it stands", asyn
   await one.user.setTasks("done");
   await one.ended("succeeded");
   expect(await one.sent("POST")).toHaveLength(1);
+});
+
+test("a film that is done before its file is there arrives by itself", async () => {
+  const one = room("early", FILM);
+  await one.user.setTasks("running");
+  const { remoteTaskId: id } = await one.start();
+  await one.user.answerNext({ body: { id, status: "completed" } });
+  await one.user.answerNext({ status: 404, body: { error: { message: "no such file" } } });
+  const content = async () => (await one.sent("GET")).filter(({ path }) => path.endsWith("/content"));
+  await vi.waitFor(async () => expect(await content()).toHaveLength(1));
+  await one.user.setTasks("done");
+  await one.ended("succeeded");
+});
+
+test("a film whose file is gone when it is fetched once more can be made anew", async () => {
+  const one = room("gone", FILM);
+  const missing = { status: 404, body: { error: { message: "no such file" } } };
+  await one.user.setTasks("running");
+  const { remoteTaskId: id } = await one.start();
+  await one.user.answerNext(missing);
+  await one.ended("failed");
+  await one.user.answerNext({ body: { id, status: "completed" } });
+  await one.user.answerNext(missing);
+  expect(await one.retry()).toBe(true);
+  await vi.waitFor(() => expect(one.record()).toMatchObject({ status: "failed", hasNoResult: true }));
+  await one.ended("failed");
+  expect(await one.retry()).toBe(false);
+});
+
+test("a film that arrives on a full disk waits there until there is room", async () => {
+  const one = room("full disk", FILM);
+  const fail = () => {
+    throw new DOMException("Encountered full disk", "UnknownError");
+  };
+  const { put } = IDBObjectStore.prototype;
+  const full = [
+    vi.spyOn(IDBObjectStore.prototype, "delete").mockImplementation(fail),
+    vi.spyOn(IDBObjectStore.prototype, "put").mockImplementation(function (this: IDBObjectStore, ...given) {
+      return this.name === "media_files" ? fail() : put.apply(this, given);
+    }),
+  ];
+  try {
+    await one.user.setTasks("done");
+    await one.start();
+    await one.ended("waiting_network");
+    expect(one.record()?.error).toMatch(/^Your generated result has arrived but isn't saved yet/);
+  } finally {
+    for (const spy of full) spy.mockRestore();
+  }
+  await one.ended("succeeded");
 });
 
 test("a film that no page may read is shown from its address, as soon as anybody looks", async () => {
@@ -330,6 +382,24 @@ test("a picture that isn't found at its address at first arrives all the same", 
   spy.mockRestore();
   expect(looks).toBe(2);
   expect(await one.sent("POST")).toHaveLength(1);
+});
+
+test("a picture whose address has nothing to give yet is asked for again later", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const fetch = vi.spyOn(window, "fetch").mockImplementation(async () => new Response(""));
+  const context = { signal: new AbortController().signal, isActive: () => true, isStorageKeyReferenced: () => false };
+  const task = { capability: "image" } as RemoteMediaTask;
+  const refusals = ["https://service.test/a.png", "data:image/png;base64,"].map((source) =>
+    storeTaskResult(task, { kind: "image", sources: [source] }, () => undefined, context).catch((error) => error),
+  );
+  try {
+    await vi.advanceTimersByTimeAsync(30_000);
+    const isTemporary = (error: unknown) => error instanceof TemporaryDeliveryError;
+    expect((await Promise.all(refusals)).map(isTemporary)).toEqual([true, false]);
+  } finally {
+    fetch.mockRestore();
+    vi.useRealTimers();
+  }
 });
 
 test("a stop keeps the pictures that are there and ends the others", async () => {

@@ -1,6 +1,8 @@
 import { messageOf } from "../../lib/message-of.ts";
 import { raceAbort } from "../../lib/race-abort.ts";
+import { isForRoom } from "../../lib/storage/no-room.ts";
 import { discardRemoteImage, releaseRemoteImageLease, uploadRemoteImage } from "../../project/media/image-store.ts";
+import { RemoteMediaCleanupError } from "../../project/media/keyed-blob-store.ts";
 import { loadImageMeta, loadPlayableMeta } from "../../project/media/media-meta.ts";
 import { discardRemoteMedia, releaseRemoteMediaLease, uploadRemoteMedia } from "../../project/media/media-store.ts";
 import { type CanvasAssetTarget, storeCanvasImage, storeCanvasMedia } from "../../project/media/project-assets.ts";
@@ -12,7 +14,14 @@ import { translate } from "../../ui/i18n/runtime.ts";
 import type { GenerationResult } from "../adapters/contract.ts";
 import { audioMimeType } from "../config/audio-options.ts";
 import { RequestError } from "../shared/errors.ts";
-import { assertNoJsonBody, downloadFresh, isLasting, soundFileName, tellOfLink } from "../shared/media-answer.ts";
+import {
+  assertNoJsonBody,
+  downloadFresh,
+  isLasting,
+  isNoFileYet,
+  soundFileName,
+  tellOfLink,
+} from "../shared/media-answer.ts";
 import { holdsKey } from "../shared/sent-keys.ts";
 import { isNetworkFailure, isRetryableStatus, TemporaryDeliveryError } from "./errors.ts";
 import type { StoreTaskResult, TaskOutput, TaskPlace } from "./services.ts";
@@ -63,8 +72,15 @@ async function download(
   }
 }
 
-/** The page's database can be busy for a moment. */
-const isDatabaseError = (error: unknown) => error instanceof DOMException && error.name !== "AbortError";
+/** The page's database can be busy for a moment, and a full disk until the user has made room. */
+function whyNotStored(error: unknown): unknown {
+  const cause = error instanceof RemoteMediaCleanupError ? error.cause : error;
+  if (isForRoom(cause)) {
+    return new TemporaryDeliveryError(new Error(translate("canvas.generation.unsaved")), { isOutside: true });
+  }
+  const isBusy = cause instanceof DOMException && cause.name !== "AbortError";
+  return isBusy ? new TemporaryDeliveryError(cause) : error;
+}
 
 /** The result's bytes. A page or a message of the service is never taken for them. */
 async function read(task: RemoteMediaTask, result: GenerationResult, context: RemoteTaskRunContext): Promise<Blob> {
@@ -74,7 +90,11 @@ async function read(task: RemoteMediaTask, result: GenerationResult, context: Re
   if (result.kind !== task.capability || (!address && !(source instanceof Blob))) throw new RequestError(refusal);
   const blob = address ? await download(address, task, context) : (source as Blob);
   await assertNoJsonBody(blob, refusal);
-  if (blob.size === 0 || blob.type.startsWith("text/")) throw new RequestError(refusal);
+  if (await isNoFileYet(blob)) {
+    const error = new RequestError(refusal);
+    // Its service may need longer until the file is there. What came with the answer itself never changes.
+    throw address && /^https?:/i.test(address) ? new TemporaryDeliveryError(error) : error;
+  }
   // Storage services often tell no more than that it is a file.
   return blob.type.startsWith(`${task.capability}/`) ? blob : new Blob([blob], { type: mimeType });
 }
@@ -132,7 +152,7 @@ async function storeInDatabase(
   const isImage = capability === "image";
   const stored = isImage ? uploadRemoteImage(blob, context) : uploadRemoteMedia(blob, capability, context);
   const media = await stored.catch((error: unknown) => {
-    throw isDatabaseError(error) && !context.signal.aborted ? new TemporaryDeliveryError(error) : error;
+    throw context.signal.aborted ? error : whyNotStored(error);
   });
   return {
     media,
@@ -155,12 +175,15 @@ const asFile = (media: StoredMedia): TaskOutput => ({ media, keep: () => {}, dis
 
 /** When a node can't be written, the next attempt shows the file that is there, and makes no other copy of it. */
 const files = new WeakMap<GenerationResult, StoredMedia>();
+/** What has arrived and found no room isn't fetched again. */
+const arrived = new WeakMap<GenerationResult, Blob>();
 
 /** On the desktop a result becomes a file of its project, elsewhere a leased blob of the page's database. */
 export const storeTaskResult: StoreTaskResult = async (task, result, findPlace, context) => {
   const file = files.get(result);
   if (file) return findPlace() && asFile(file);
-  const blob = await readOrShow(task, result, context);
+  const blob = arrived.get(result) ?? (await readOrShow(task, result, context));
+  if (blob instanceof Blob) arrived.set(result, blob);
   const place = findPlace();
   if (!place) return undefined;
   if (!(blob instanceof Blob)) return asFile(blob);
