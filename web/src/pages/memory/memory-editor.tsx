@@ -32,7 +32,8 @@ export function MemoryEditor({
   const { text, isDirty } = memory;
   const [isSaving, setIsSaving] = useState(false);
   const [leaving, setLeaving] = useState<{ go: () => void }>();
-  useImperativeHandle(ref, () => ({ leave: (go) => (isDirty ? setLeaving({ go }) : go()) }), [isDirty]);
+  const isAsked = isDirty && !text?.isRestored;
+  useImperativeHandle(ref, () => ({ leave: (go) => (isAsked ? setLeaving({ go }) : go()) }), [isAsked]);
 
   const leave = () => {
     setLeaving(undefined);

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { render } from "vitest-browser-react";
+import { cleanup, render } from "vitest-browser-react";
 import { Questions } from "../../ui/controls/confirm.tsx";
 import { Notices } from "../../ui/controls/notify.tsx";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
@@ -65,15 +65,26 @@ test("a memory that can't be read can't be written over either", async () => {
   await expect.element(box).toHaveValue("Back");
 });
 
-test("what the agent has noted meanwhile stays, and a refused text does too", async () => {
-  const box = await openUserMemory();
+test("what the agent has noted meanwhile stays, and so does a refused text, or one that went away unsaved", async () => {
+  await openUserMemory();
+  const box = page.getByRole("textbox", { name: "User memory" });
   await expect.element(box).toHaveValue("Likes blue");
   await expect.element(button("Save")).toBeDisabled();
   await box.fill("Likes green");
+  await cleanup();
+  await openUserMemory();
+  await expect.element(box).toHaveValue("Likes green");
   kept.user = "Likes blue\nLives in Rome\n";
   await button("Save").click();
   await expect.element(box).toHaveValue("Likes green\nLives in Rome\n");
   expect(kept.user).toBe("Likes green\nLives in Rome\n");
+  await box.fill("Likes red");
+  await cleanup();
+  kept.user = "Moved to Oslo\n";
+  await openUserMemory();
+  await expect.element(box).toHaveValue("Moved to Oslo\nLikes red");
+  await button("Save").click();
+  await expect.poll(() => kept.user).toBe("Moved to Oslo\nLikes red");
 
   let finish = () => {};
   written = new Promise((resolve) => {

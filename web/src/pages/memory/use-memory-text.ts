@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState } from "react";
 import type { Outcome } from "../../lib/desktop/agent.ts";
+import { keepUnfinished, readUnfinished } from "../../lib/storage/unfinished.ts";
 import { notify } from "../../ui/controls/notify.tsx";
 
 export type MemoryScope = "user" | "project";
@@ -7,6 +8,14 @@ interface MemoryText {
   /** As it was last read or written. */
   saved: string;
   edited: string;
+  /** Written before, as the editor went away unasked. As long as nobody touches it, it is kept without a question. */
+  isRestored?: boolean;
+}
+
+/** What was being written comes back. Where the agent has replaced the text that it changes, it stands below the new one. */
+function restore(content: string, { saved = content, edited = content }: Record<string, string>): MemoryText {
+  if (content.startsWith(saved)) return { saved, edited, isRestored: true };
+  return { saved: content, edited: `${content.trimEnd()}\n${edited}`.trimStart(), isRestored: true };
 }
 
 const failed = (failure: unknown) => ({ ok: false as const, error: String(failure) });
@@ -29,6 +38,7 @@ export function useMemoryText(scope: MemoryScope, workspacePath: string | undefi
   const [text, setText] = useState<MemoryText>();
   const [isUnreadable, setIsUnreadable] = useState(false);
   const [attempt, setAttempt] = useState(0);
+  const form = `memory ${workspacePath ?? ""}`;
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt reads again.
   useEffect(() => {
@@ -37,7 +47,7 @@ export function useMemoryText(scope: MemoryScope, workspacePath: string | undefi
     setIsUnreadable(false);
     void file?.read().then((reply) => {
       if (!isWanted) return;
-      if (reply.ok) setText({ saved: reply.content, edited: reply.content });
+      if (reply.ok) setText(restore(reply.content, readUnfinished(form)));
       else setIsUnreadable(true);
     });
     return () => {
@@ -53,6 +63,7 @@ export function useMemoryText(scope: MemoryScope, workspacePath: string | undefi
       return false;
     }
     setText((now) => (now && now !== text ? { ...now, saved } : { saved: content, edited: content }));
+    keepUnfinished(form);
     return true;
   }
 
@@ -62,8 +73,14 @@ export function useMemoryText(scope: MemoryScope, workspacePath: string | undefi
     text,
     isDirty: !!text && text.edited !== text.saved,
     retry: () => setAttempt(attempt + 1),
-    edit: (edited: string) => setText((now) => now && { ...now, edited }),
-    discard: () => setText((now) => now && { ...now, edited: now.saved }),
+    edit(edited: string) {
+      setText((now) => now && { saved: now.saved, edited });
+      keepUnfinished(form, text && text.saved !== edited ? { saved: text.saved, edited } : undefined);
+    },
+    discard() {
+      setText((now) => now && { ...now, edited: now.saved });
+      keepUnfinished(form);
+    },
 
     async save(): Promise<boolean> {
       if (!text) return false;

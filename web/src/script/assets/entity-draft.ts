@@ -14,6 +14,12 @@ export const draftOf = (entity: Partial<ScriptEntity>, group: ScriptEntityGroup)
   return { group: entity.group ?? group, name, role, appearance, consistency, imagePrompt };
 };
 
+/** The texts that differ from those of the entity; none when there are none. */
+export function changedTexts(draft: EntityDraft, entity: Partial<ScriptEntity> = {}) {
+  const changed = DRAFT_TEXTS.filter((key) => draft[key] !== (entity[key] ?? ""));
+  return changed.length > 0 ? Object.fromEntries(changed.map((key) => [key, draft[key]])) : undefined;
+}
+
 /**
  * Keeps the texts and answers with the entity's id. Something new may already be known by that name in the project:
  * what was left blank then stays as it is there.

@@ -1,6 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { render } from "vitest-browser-react";
+import { cleanup, render } from "vitest-browser-react";
 import { Questions } from "../../ui/controls/confirm.tsx";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { type Studio, StudioContext } from "../studio-context.ts";
@@ -39,6 +39,20 @@ test("Escape asks before it throws away what was written, and goes back to it wh
   await userEvent.keyboard("{Escape}");
   await page.getByRole("button", { name: "Discard" }).click();
   await expect.poll(() => onClose.mock.calls.length).toBe(1);
+});
+
+test("what was written is there again when the form went away unasked, until it is closed", async () => {
+  for (const value of ["", "villain"]) {
+    await open();
+    await expect.element(role).toHaveValue(value);
+    await role.fill("villain");
+    await cleanup();
+  }
+  await open();
+  await page.getByRole("button", { name: "Cancel" }).click();
+  await cleanup();
+  await open();
+  await expect.element(role).toHaveValue("");
 });
 
 test("Cancel closes at once, and so does Escape where nothing was written", async () => {

@@ -1,4 +1,5 @@
 import { useRef, useState } from "react";
+import { keepUnfinished, readUnfinished } from "../../lib/storage/unfinished.ts";
 import { useScriptEntityStore } from "../../project/store/script-entity-store.ts";
 import type { ScriptEntityGroup } from "../../types/script.ts";
 import { Button } from "../../ui/controls/button.tsx";
@@ -10,7 +11,7 @@ import { Textarea } from "../../ui/controls/textarea.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { ENTITY_GROUPS } from "../entities/entity-groups.ts";
 import { useStudio } from "../studio-context.ts";
-import { DRAFT_TEXTS, type DraftText, draftOf, keepDraft } from "./entity-draft.ts";
+import { changedTexts, type DraftText, draftOf, keepDraft } from "./entity-draft.ts";
 import { EntitySlots } from "./entity-slots.tsx";
 
 const SUFFIXES = { character: "Character", scene: "Scene", item: "Item" } as const;
@@ -29,11 +30,16 @@ export function EntityDrawer({ entityId, group, onKeep, onClose }: EntityDrawerP
   const { t } = useTranslation();
   const { host } = useStudio();
   const entity = useScriptEntityStore((state) => state.entities.find(({ id }) => id === entityId));
-  const [draft, setDraft] = useState(() => draftOf(entity ?? {}, group));
+  const form = `${host.projectId()}/${entityId ?? group}`;
+  const [draft, setDraft] = useState(() => ({ ...draftOf(entity ?? {}, group), ...readUnfinished(form) }));
   const { icon: Icon, label } = ENTITY_GROUPS[draft.group];
   const suffix = SUFFIXES[draft.group];
-  const isEdited = DRAFT_TEXTS.some((key) => draft[key] !== (entity?.[key] ?? ""));
+  const isEdited = changedTexts(draft, entity) !== undefined;
   const nameField = useRef<HTMLInputElement>(null);
+  const close = () => {
+    keepUnfinished(form);
+    onClose();
+  };
   const done = () => {
     if (!draft.name.trim()) {
       host.notify("info", t("canvas.scriptAssets.nameRequired"));
@@ -41,7 +47,7 @@ export function EntityDrawer({ entityId, group, onKeep, onClose }: EntityDrawerP
       return;
     }
     onKeep(keepDraft(host.projectId(), draft, entity?.id));
-    onClose();
+    close();
   };
   const askToClose = async () => {
     const question = {
@@ -49,14 +55,18 @@ export function EntityDrawer({ entityId, group, onKeep, onClose }: EntityDrawerP
       confirmText: t("canvas.editors.discard"),
       danger: true,
     };
-    if (await confirm(question)) onClose();
+    if (await confirm(question)) close();
   };
   const field = (key: DraftText) => ({
     value: draft[key],
-    onChange: ({ target }: { target: { value: string } }) => setDraft((now) => ({ ...now, [key]: target.value })),
+    onChange: ({ target }: { target: { value: string } }) => {
+      const next = { ...draft, [key]: target.value };
+      setDraft(next);
+      keepUnfinished(form, changedTexts(next, entity));
+    },
   });
   return (
-    <Dialog open onOpenChange={(open) => !open && onClose()}>
+    <Dialog open onOpenChange={(open) => !open && close()}>
       <DialogContent
         aria-describedby={undefined}
         // A press beside the drawer must not throw away what was written.
@@ -93,7 +103,7 @@ export function EntityDrawer({ entityId, group, onKeep, onClose }: EntityDrawerP
           {entity && <EntitySlots entity={entity} draft={draft} />}
         </div>
         <footer className="flex shrink-0 justify-end gap-2 border-border border-t px-5 py-3">
-          <Button variant="outline" onClick={onClose}>
+          <Button variant="outline" onClick={close}>
             {t("canvas.scriptAssets.cancel")}
           </Button>
           <Button onClick={done}>{t(entity ? "canvas.scriptAssets.done" : "canvas.scriptAssets.createEntity")}</Button>
