@@ -78,9 +78,8 @@ test("the first answer arrives, names its canvas, and is there again after a res
   expect(more).toEqual([]);
   expect((await stat(file)).mode & 0o777).toBe(0o600);
   expect((await readFile(file, "utf8")).split("\n")[0]).toContain('"version":3');
-  // The played model repeats what it is asked.
   await user.openSidebar();
-  await page.getByRole("link", { name: "You asked: 为下面的创作请求起一个画布标题", exact: true }).waitFor();
+  await page.getByRole("link", { name: "Draw A Lantern", exact: true }).waitFor();
 
   await restart();
   await go(canvas);

@@ -44,7 +44,18 @@ export function nextScene({ key, body }: StandInRequest): Required<Pick<Scene, "
 
 export const piecesOf = ({ say = [] }: Scene): string[] => (typeof say === "string" ? say.split(/(?<= )/) : say);
 
+/** A canvas is called by the first words of what is asked for there. */
+const TITLE_WANTED = /画布标题.*\n创作请求：(.*)/s;
+const titleOf = (request: string): string =>
+  request
+    .trim()
+    .split(/\s+/, 4)
+    .map((word) => `${word.charAt(0).toUpperCase()}${word.slice(1, 12)}`)
+    .join(" ");
+
 function wordsOn(question: string): string {
+  const [, request] = TITLE_WANTED.exec(question) ?? [];
+  if (request) return titleOf(request);
   const asked = question.trim().slice(0, 200);
   return `${asked && `You asked: ${asked}\n\n`}This is a stand-in.`;
 }
