@@ -199,6 +199,26 @@ test("a film that the model can't be sent stops the order, but no change of a fr
   expect([context.referenceImages.length, context.referenceVideos]).toEqual([1, []]);
 });
 
+test("a film is made without the sound that its model doesn't take, and each order says so", async () => {
+  const canvas = new TestCanvas();
+  canvas.add("voice", "audio", { content: "data:voice" });
+  const left = "The audio wasn't sent: this model takes none";
+  for (const model of ["default::grok-imagine-video", "s::film-script"]) {
+    canvas.add(model, "video", { model });
+    canvas.connect(`voice>${model}`);
+    canvas.answers = [new Error("busy")];
+    await canvas.generate(model, "video", "he speaks");
+    await canvas.retry(model);
+    expect(canvas.notices.splice(0)).toEqual([left, expect.stringContaining("busy"), left]);
+  }
+  expect([canvas.tasks.length, canvas.asked.length]).toEqual([2, 2]);
+
+  canvas.add("strict", "video", { model: "f::fal-ai/veo3.1" });
+  canvas.connect("voice>strict");
+  await canvas.generate("strict", "video", "he speaks");
+  expect(canvas.notices).toEqual([expect.stringMatching(/^This fal model .*audio/)]);
+});
+
 test("texts are written side by side; only the good ones stay, and a text is revised beside itself", async () => {
   const canvas = new TestCanvas();
   canvas.add("story", "text", { content: "Once.", textCount: 3 });

@@ -21,6 +21,7 @@ import { isFalMediaConfig } from "../node-settings/fal-config.ts";
 import { needsStrictReferences } from "./node-request.ts";
 import type { GenerationRequestContext } from "./reference-input.ts";
 import { missingReference } from "./reference-list.ts";
+import type { Run } from "./run.ts";
 
 /** What goes out, read and checked before the canvas changes. */
 export interface Payload {
@@ -103,6 +104,12 @@ function assertTakesFilms(config: AiConfig, mode: GenerationMode): void {
   const isPlanFilm = mode === "video" && usesPlan(config, mode);
   if (mode === "audio" || isPlanFilm || needsStrictReferences(config, mode)) return;
   throw unknownReferences(getModelName(config.model));
+}
+
+/** They leave out the sounds of a film too. That is only told: a shot with a sound is to get its film from any model. */
+export function tellMissingSounds({ host, config }: Run, { context, prepared }: Payload): void {
+  if (context.referenceAudios.length === 0 || prepared || usesPlan(config, "video")) return;
+  host.notify("info", host.t("canvas.projectPage.audioNotSent"));
 }
 
 export interface PayloadOptions {

@@ -5,8 +5,9 @@ import { NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
 import type { NodeMetadata } from "../../../types/canvas.ts";
 import { createLineageConnections } from "../lineage.ts";
 import { makeFilm } from "../make-media.ts";
-import type { Payload } from "../payload.ts";
+import { type Payload, tellMissingSounds } from "../payload.ts";
 import { type Run, updateNode } from "../run.ts";
+import { noteFilmOfFilm } from "../script/note-film.ts";
 import { storedReferenceList } from "../stored-references.ts";
 import { runLongTasks } from "./long-tasks.ts";
 import { placeResult } from "./result-node.ts";
@@ -37,6 +38,8 @@ export async function generateFilm(run: Run, payload: Payload): Promise<void> {
     },
     connect: (from, resultId) => createLineageConnections(from, resultId, host.getNodes(), host.getConnections()),
   });
+  noteFilmOfFilm(host, nodeId, source);
+  tellMissingSounds(run, payload);
   if (plan.mode === "remote_task") return runLongTasks(run, payload, { capability: "video", nodeId });
   onStarted?.({ nodeId, taskIds: [] });
   const stored = await makeFilm(run, payload, nodeId);

@@ -5,6 +5,35 @@ import { connectionBetween } from "../lineage.ts";
 import { TestCanvas } from "../test-canvas.ts";
 import { noteFilmOfFrame } from "./note-film.ts";
 
+test("a film that is made from one of a shot is the shot's newest version, and made again in its place it stays that", async () => {
+  const canvas = new TestCanvas();
+  canvas.config = { ...canvas.config, videoModel: "s::film-script" };
+  const shots = [createScriptShot(1, { shotId: "one" })];
+  const output = { status: "done" as const, shots, expandedShotNodes: { one: "first" } };
+  canvas.add("script", "script", { script: { ...createDefaultScript(), output } });
+  for (const [id, shotId] of Object.entries({ first: "one", "of a deleted shot": "gone" })) {
+    canvas.add(id, "video", { content: "data:film", shotVideoRef: { scriptNodeId: "script", shotId } });
+  }
+  canvas.answers = [new Error("busy")];
+  const [second] = await canvas.generate("first", "video", "closer");
+  const [third] = await canvas.generate("first", "video", "further away");
+  await canvas.retry(second?.id ?? "");
+  await canvas.generate("of a deleted shot", "video", "closer");
+
+  expect(canvas.asked).toHaveLength(4);
+  expect(scriptOf(canvas.node("script"))?.output).toMatchObject({
+    expandedShotNodes: { one: third?.id },
+    shotVideoVersions: {
+      one: [
+        { nodeId: third?.id, no: 3 },
+        { nodeId: second?.id, no: 2 },
+        { nodeId: "first", no: 1 },
+      ],
+    },
+  });
+  expect(Object.keys(scriptOf(canvas.node("script"))?.output.shotVideoVersions ?? {})).toEqual(["one"]);
+});
+
 test("a film of one shot's present storyboard image is the shot's newest version, any other film is none", () => {
   const canvas = new TestCanvas();
   const shots = ["one", "two"].map((shotId, index) => createScriptShot(index + 1, { shotId }));

@@ -1,7 +1,8 @@
 import { addShotVideoVersion, findStoryboardNode, promoteShotVideoVersion } from "../../../lib/script/shot-nodes.ts";
 import { scriptOf, withOutput } from "../../../project/model/script-node.ts";
+import type { CanvasNode } from "../../../types/canvas.ts";
 import type { CanvasHost } from "../../open/host-contract.ts";
-import { readShotRef } from "./script-source.ts";
+import { readShotRef, type ShotRef } from "./script-source.ts";
 
 /** Notes a film as the current one of its shot. */
 export const noteFilm = (host: CanvasHost, scriptNodeId: string, shotId: string, filmId: string): void =>
@@ -16,6 +17,24 @@ export const noteFilm = (host: CanvasHost, scriptNodeId: string, shotId: string,
       };
     }),
   );
+
+/** Gives a film that was ordered outside the studio to its shot, as long as the script has that. */
+function bindFilm(host: CanvasHost, filmId: string, shotVideoRef: ShotRef): void {
+  const { scriptNodeId, shotId } = shotVideoRef;
+  const script = scriptOf(host.getNodes().find(({ id }) => id === scriptNodeId));
+  if (!script?.output.shots.some((shot) => shot.shotId === shotId)) return;
+  host.setNodes((nodes) =>
+    nodes.map((node) => (node.id === filmId ? { ...node, metadata: { ...node.metadata, shotVideoRef } } : node)),
+  );
+  noteFilm(host, scriptNodeId, shotId, filmId);
+}
+
+/** A film that is made from one of a shot is that shot's newest. One that comes into its own place has its shot already. */
+export function noteFilmOfFilm(host: CanvasHost, filmId: string, source: CanvasNode | undefined): void {
+  const ref = readShotRef(source?.metadata.shotVideoRef);
+  const film = host.getNodes().find(({ id }) => id === filmId);
+  if (ref && !film?.metadata.shotVideoRef) bindFilm(host, filmId, ref);
+}
 
 /**
  * A film that an agent makes of the storyboard image of one shot is that shot's film: its script would offer to make it
@@ -32,12 +51,6 @@ export function noteFilmOfFrame(host: CanvasHost, filmId: string): void {
   const [made, another] = frames;
   const script = made && scriptOf(nodeOf(made.ref.scriptNodeId));
   if (!script || another) return;
-  const { frame, ref: shotVideoRef } = made;
-  const { scriptNodeId, shotId } = shotVideoRef;
-  const isInScript = script.output.shots.some((shot) => shot.shotId === shotId);
-  if (!isInScript || findStoryboardNode(script.output, shotId, nodeOf) !== frame) return;
-  host.setNodes((now) =>
-    now.map((node) => (node.id === filmId ? { ...node, metadata: { ...node.metadata, shotVideoRef } } : node)),
-  );
-  noteFilm(host, scriptNodeId, shotId, filmId);
+  const { frame, ref } = made;
+  if (findStoryboardNode(script.output, ref.shotId, nodeOf) === frame) bindFilm(host, filmId, ref);
 }

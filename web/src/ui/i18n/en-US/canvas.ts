@@ -572,6 +572,7 @@ export const canvas: Texts<typeof zh> = {
     allFailed: "All images failed to generate",
     retryPromptMissing: "No prompt found for retry",
     referenceMissing: "The reference image is missing, so retry cannot continue",
+    audioNotSent: "The audio wasn't sent: this model takes none",
     emptyTextImage: "The text node is empty, so an image cannot be generated",
     untitledCanvas: "Untitled canvas",
     superResolve: "AI super resolution",
