@@ -1,11 +1,14 @@
 import type { Devtools, DevtoolsSession } from "./devtools.ts";
 
-const [R, S, F5, REFRESH] = [82, 83, 116, 168];
+const [R, S, F1, F5, REFRESH] = [82, 83, 112, 116, 168];
 
-/** Keys by the codes that the browser itself knows them by, in every layout. Its menu for plain places offers the same. */
+/**
+ * Keys by the codes that the browser itself knows them by, in every layout. Its menu for plain places offers the same. F1
+ * would open the browser's own help.
+ */
 const REFUSE = `addEventListener("keydown", (event) => {
   const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey;
-  if ([${F5}, ${REFRESH}, ...(isCommand ? [${R}, ${S}] : [])].includes(event.keyCode)) event.preventDefault();
+  if ([${F1}, ${F5}, ${REFRESH}, ...(isCommand ? [${R}, ${S}] : [])].includes(event.keyCode)) event.preventDefault();
 }, true);
 addEventListener("contextmenu", (event) => {
   const { target } = event;
