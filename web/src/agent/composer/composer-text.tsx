@@ -18,6 +18,7 @@ import { EditableBox } from "../../ui/controls/editable/editable-box.tsx";
 import { isSubmitEnter } from "../../ui/controls/editable/keyboard.ts";
 import { type Mention, useMentionPicker } from "../../ui/controls/mentions.tsx";
 import { type MessageKey, translate, useTranslation } from "../../ui/i18n/runtime.ts";
+import { isCopiedText } from "../../ui/shared/copied-text.ts";
 import { chipMarker, commandChip, drawComposer, referenceChip } from "./chips.ts";
 import { commandMarker, referenceMarker } from "./composer-value.ts";
 import { ReferenceCard } from "./reference-card.tsx";
@@ -163,7 +164,7 @@ export function ComposerText({
   };
   const onPasteCapture = (event: ClipboardEvent) => {
     const pictures = [...event.clipboardData.files].filter(({ type }) => type.startsWith("image/"));
-    if (pictures.length === 0 || !onAddFiles) return;
+    if (pictures.length === 0 || !onAddFiles || isCopiedText(event.clipboardData)) return;
     event.preventDefault();
     onAddFiles(pictures);
   };
