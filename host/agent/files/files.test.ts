@@ -94,12 +94,20 @@ test("what the agent can't use is refused, and a handle that nobody gave is unkn
   expect(await view(spoilt)).toEqual({ error: "图片解码失败" });
 });
 
+/** With the note of how the camera was held. */
+function photo(jpeg: Uint8Array, orientation: number): Buffer {
+  const note = Buffer.from("ffe1002245786966000049492a0008000000010012010300010000000000000000000000", "hex");
+  note[28] = orientation;
+  return Buffer.concat([jpeg.subarray(0, 2), note, jpeg.subarray(2)]);
+}
+
 test("a picture is made small enough to be looked at, and stays as it is when that gains nothing", async () => {
   const large = makePicture("a wide sea", 4096, 1024);
   const view = await viewPicture(large);
   expect(view).toMatchObject({ mimeType: "image/jpeg", width: 2048, height: 512, transformed: true });
   expect(view.bytes.length).toBeLessThan(512_000);
   expect(await viewPicture(view.bytes)).toEqual({ ...view, bytes: new Uint8Array(view.bytes), transformed: false });
+  expect(await viewPicture(photo(view.bytes, 6))).toMatchObject({ width: 512, height: 2048, transformed: true });
   const original = await viewPicture(large, "original");
   expect(original).toMatchObject({ mimeType: "image/png", width: 4096, transformed: false });
   expect(Buffer.from(original.bytes).equals(large)).toBe(true);
@@ -127,10 +135,7 @@ test.each([
     [255, 0, 0, 255],
     [0, 0, 255, 255],
   ]).get_bytes_jpeg(100);
-  const note = Buffer.from("ffe1002245786966000049492a0008000000010012010300010000000000000000000000", "hex");
-  note[28] = orientation;
-  const photo = Buffer.concat([jpeg.subarray(0, 2), note, jpeg.subarray(2)]);
-  const { bytes, ...view } = await viewPicture(photo);
+  const { bytes, ...view } = await viewPicture(photo(jpeg, orientation));
   expect(view).toMatchObject({ width, height: 192 - width, transformed: true });
   expect([colourAt(bytes, 4, 4), colourAt(bytes, width - 4, 192 - width - 4)]).toEqual([first, last]);
 });

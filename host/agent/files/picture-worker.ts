@@ -41,8 +41,9 @@ function view(original: Uint8Array, detail: PictureDetail): PictureView {
   let made = draw(MAX_EDGE, 80);
   if (made.bytes.length > TARGET_BYTES) made = draw(MAX_EDGE, 60);
   if (made.bytes.length > TARGET_BYTES) made = draw(SMALL_EDGE, 70);
-  // Its name may say another format than the file has: services refuse a picture of which the wrong one is told.
-  return mimeType && made.bytes.length >= original.length
+  // Its name may say another format than the file has: services refuse a picture of which the wrong one is told. And a
+  // photo that asks to be turned is seen as it lies in its file.
+  return mimeType && orientation === 1 && made.bytes.length >= original.length
     ? { bytes: original, mimeType, ...size, transformed: false }
     : made;
 }

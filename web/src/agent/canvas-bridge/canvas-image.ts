@@ -1,8 +1,8 @@
 import { canvasHost } from "../../canvas/open/canvas-host.ts";
 import { encodeReferenceImage, encodeViewImage } from "../../generation/references/encode-reference.ts";
-import { isSeenByModels, SEEN_BY_MODELS } from "../../generation/references/view-image.ts";
+import { isSeenByModels, SEEN_BY_MODELS } from "../../generation/references/seen-by-models.ts";
 import type { CanvasImageAnswer, CanvasImageRequest } from "../../lib/desktop/agent.ts";
-import { loadImageMeta } from "../../project/media/media-meta.ts";
+import { measurePicture } from "../../project/media/media-meta.ts";
 import { captureModel3dViews, MODEL3D_VIEW_IDS } from "../../project/media/model3d-views.ts";
 import { keptRef, resolveCanvasAssetUrl } from "../../project/media/project-assets.ts";
 import { recordedWorkspace } from "../../project/media/project-folders.ts";
@@ -57,18 +57,13 @@ async function readFile({ content, mimeType, ...kept }: Picture): Promise<Blob> 
   return blob.type.startsWith("image/") || !mimeType ? blob : new Blob([blob], { type: mimeType });
 }
 
-async function measure(blob: Blob) {
-  const url = URL.createObjectURL(blob);
-  const size = await loadImageMeta(url);
-  URL.revokeObjectURL(url);
-  return { blob, width: size?.width ?? 0, height: size?.height ?? 0 };
-}
+const measure = async (blob: Blob) => ({ blob, ...((await measurePicture(blob)) ?? { width: 0, height: 0 }) });
 
 /** "original" is the file itself, unless no model could read it: it would stay in the conversation and spoil it. */
 const prepare = async (blob: Blob, detail: CanvasImageRequest["detail"]) =>
   detail === "high"
     ? encodeViewImage(blob)
-    : measure((await isSeenByModels(blob)) ? blob : await encodeReferenceImage(new Blob([blob])));
+    : measure((await isSeenByModels(blob)) ? blob : await encodeReferenceImage(blob));
 
 /** A file of the project that goes out as it is. The host has it at hand: through the page it would take three copies. */
 function fileOf({ assetRef, mimeType = "", width = 0, height = 0, bytes = 0 }: Picture, detail: string) {
@@ -90,10 +85,10 @@ export async function readCanvasImage(request: CanvasImageRequest): Promise<Canv
     if (node.type !== "3d" && node.type !== "image") return refuse("agent.canvasImage.wrongNodeType", { nodeId });
     const picture = node.type === "3d" ? await findView(node, imageId) : findPicture(node, imageId);
     const named = { nodeId, ...(picture.imageId && { imageId: picture.imageId }), title: node.title };
-    const file = fileOf(picture, detail);
-    if (file) return { ok: true, image: { ...named, ...file } };
     const source = await readFile(picture);
     if (!source.type.startsWith("image/")) return refuse("agent.canvasImage.readFailed", { nodeId });
+    const file = (await isSeenByModels(source)) && fileOf(picture, detail);
+    if (file) return { ok: true, image: { ...named, ...file } };
     const { blob, width, height } = await prepare(source, detail);
     return {
       ok: true,

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { toast } from "sonner";
 import { beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
@@ -51,6 +52,19 @@ function Owner({ sending = false }: { sending?: boolean }) {
   );
 }
 const box = page.getByRole("textbox", { name: "Write" });
+const drawn = () => {
+  const surface = new OffscreenCanvas(8, 8);
+  surface.getContext("2d");
+  return surface.convertToBlob();
+};
+/** Whether the text box is left to take what is pasted. */
+function paste(file: File, html = ""): boolean {
+  const clipboardData = new DataTransfer();
+  clipboardData.items.add(file);
+  clipboardData.setData("text/plain", file.name);
+  clipboardData.setData("text/html", html);
+  return box.element().dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+}
 const send = page.getByRole("button", { name: "发送" });
 
 test("@ and / offer what can be named; Enter takes only what the user went to, and sends nothing meanwhile", async () => {
@@ -99,14 +113,20 @@ test("a pasted picture goes along, alone if need be; blanks alone don't", async 
   await box.click();
   await userEvent.keyboard("  {Enter}");
   await expect.element(send).toBeDisabled();
-  const clipboardData = new DataTransfer();
-  clipboardData.items.add(new File(["x"], "photo.png", { type: "image/png" }));
-  clipboardData.setData("text/plain", "photo.png");
-  const paste = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
-  expect(box.element().dispatchEvent(paste)).toBe(false);
+  expect(paste(new File([await drawn()], "photo.png", { type: "image/png" }), "<img src='photo.png'>")).toBe(false);
   await expect.element(page.getByTitle("photo.png")).toBeVisible();
   await userEvent.keyboard("{Enter}");
   expect(onSubmit).toHaveBeenCalledOnce();
+});
+
+test("copied text is no picture, though one of it comes along; a picture that can't be shown isn't taken", async () => {
+  await render(<Owner />);
+  await box.click();
+  expect(paste(new File([await drawn()], "image.png", { type: "image/png" }), "<b>Age</b>")).toBe(true);
+  expect(page.getByRole("listitem").elements()).toEqual([]);
+  paste(new File(["x"], "photo.heic", { type: "image/heic" }));
+  await expect.poll(() => toast.getToasts()).toMatchObject([{ title: expect.stringContaining("photo.heic") }]);
+  expect(page.getByRole("listitem").elements()).toEqual([]);
 });
 
 test("while a prompt is worked on nothing can be typed; afterwards the user goes on where he was", async () => {

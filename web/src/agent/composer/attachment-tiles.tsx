@@ -1,6 +1,7 @@
 import { Box, File as FileIcon, Video, X } from "lucide-react";
 import { useEffect, useState } from "react";
 import { FOCUS_RING } from "../../ui/controls/focus.ts";
+import { notify } from "../../ui/controls/notify.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import type { PromptAttachment } from "../state/panel-store.ts";
 
@@ -23,11 +24,15 @@ function Tile({ attachment: { name, kind, file }, onRemove }: { attachment: Prom
   const { t } = useTranslation();
   const url = useObjectUrl(kind === "image" ? file : undefined);
   const Icon = kind === "video" ? Video : kind === "glb" ? Box : FileIcon;
+  const refuse = () => {
+    onRemove?.();
+    notify("warning", t("common.imageNotShown", { name }));
+  };
   return (
     <li title={name} className="group relative shrink-0">
       <div className="flex size-14 flex-col items-center justify-center gap-1 overflow-hidden rounded-xl border border-border bg-item-hover text-muted-foreground">
         {url ? (
-          <img src={url} alt={name} draggable={false} className="size-full object-cover" />
+          <img src={url} alt={name} draggable={false} onError={refuse} className="size-full object-cover" />
         ) : (
           <>
             <Icon className="size-4.5" aria-hidden />

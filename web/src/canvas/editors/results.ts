@@ -5,7 +5,7 @@ import { buildImageMetadata, typedPromptOf } from "../../project/model/node-meta
 import { fitSizeInBox } from "../../project/model/node-size.ts";
 import type { CanvasNode, Point, Size } from "../../types/canvas.ts";
 import type { StoredMedia } from "../../types/media.ts";
-import { dismissNotice, notify } from "../../ui/controls/notify.tsx";
+import { notify, notifyWhile } from "../../ui/controls/notify.tsx";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { freeResultSpot } from "../generation/results/result-node.ts";
 import type { CropRect, GridSplitSpec, MadePicture, UpscaleSpec } from "../images/contract.ts";
@@ -24,8 +24,6 @@ const LEAST_WIDTH = 220;
 const MOST_HEIGHT = 640;
 const TILE_GAP = 16;
 const STORED_AT_ONCE = 4;
-/** Work that takes no longer than this needs no notice. */
-const PATIENCE = 400;
 
 type Canvas = Pick<OpenCanvas, "canvasId">;
 /** A new node, whose place counts from the upper left of all results. */
@@ -92,22 +90,15 @@ async function edit(
   const host = canvasHost(canvasId);
   const board = lentCanvas(canvasId)?.board;
   const arrival = board && awaitArrival(board);
-  const key = `edit:${source.id}`;
-  const waiting = setTimeout(
-    () => notify("loading", translate("canvas.editors.working"), { key, duration: 0 }),
-    PATIENCE,
-  );
   try {
-    const results = await make(await fileOf(source), host);
+    const making = fileOf(source).then((file) => make(file, host));
+    const results = await notifyWhile(making, translate("canvas.editors.working"));
     place(host, source, results, lentCanvas(canvasId)?.board === board && arrival?.isAwaited() === true);
     return true;
   } catch (error) {
     console.error("[canvas] a picture could not be edited:", error);
     notify("error", error instanceof Error ? error.message : translate("common.imageReadFailed"));
     return false;
-  } finally {
-    clearTimeout(waiting);
-    dismissNotice(key);
   }
 }
 

@@ -109,6 +109,18 @@ test("an edit is repeated with the pictures it was made from, or says that one i
   close();
 });
 
+test("whoever writes about a drawing gets a picture that models can read", async () => {
+  const { user, nodeId, open } = userAt("drawn-reference", "text");
+  const { host, close } = open();
+  const content = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg"/>')}`;
+  const drawing = createCanvasNode("image", { x: 0, y: 0 }, { content, status: "success" });
+  host.setNodes((nodes) => [...nodes, drawing]);
+  host.setConnections(() => [{ id: "line", fromNodeId: drawing.id, toNodeId: nodeId }]);
+  await generateFromNode(host, nodeId, "text", "What is it?");
+  expect(JSON.stringify(await user.requests())).toContain("data:image/png;base64,");
+  close();
+});
+
 test("a film that takes its time comes into the open canvas", async () => {
   const { user, nodeId, open } = userAt("long-film", "video");
   await user.setTasks("done");

@@ -79,7 +79,10 @@ async function readUpright(file: ReferenceImage, signal: AbortSignal): Promise<R
   if (!file.dataUrl) throw missingReference(file.name);
   const original = await fetchImageBlob(file.dataUrl, { signal });
   const picture = await uprightImage(original);
-  const name = picture.type === original.type ? file.name : `${file.name.replace(/\.[^.]*$/, "")}.png`;
+  const name =
+    picture.type === original.type
+      ? file.name
+      : `${file.name.replace(/\.[^.]*$/, "")}.${picture.type.slice("image/".length)}`;
   return { ...file, name, type: picture.type, dataUrl: await readFileAsDataUrl(picture) };
 }
 
@@ -142,5 +145,7 @@ export async function preparePayload(
     return { prompt, context, images: request.referenceImages, prepared };
   }
   const images = await Promise.all(request.referenceImages.map((file) => readPicture(file, signal)));
-  return { prompt, context, images };
+  // Those for pictures and films are drawn anew on their way, upright.
+  if (mode !== "text") return { prompt, context, images };
+  return { prompt, context, images: await Promise.all(images.map((file) => readUpright(file, signal))) };
 }

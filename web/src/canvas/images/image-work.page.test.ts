@@ -76,6 +76,8 @@ test("a drawing made of lines is worked on like a photograph, and stays sharp wh
   // Services that change pictures know no drawings.
   const sent = await uprightImage(drawing);
   expect([sent.type, await measureImage(sent)]).toEqual(["image/png", { width, height }]);
+  // And refuse what isn't what its name says.
+  expect((await uprightImage(new Blob([sent], { type: "image/jpeg" }))).type).toBe("image/png");
 });
 
 test("a mask is a PNG of the picture's size with two kinds of pixels", async () => {
@@ -108,7 +110,7 @@ test("a worker that rests gives back the files that it was given, and the next p
   terminate.mockRestore();
 });
 
-test("small copies of a photograph that was taken upright stand upright", async () => {
+test("small copies of a photograph that was taken upright stand upright, and a wrong name costs it nothing", async () => {
   const surface = new OffscreenCanvas(1600, 800);
   const context = surface.getContext("2d");
   if (!context) throw new Error("no surface");
@@ -123,6 +125,8 @@ test("small copies of a photograph that was taken upright stand upright", async 
   // The note of a camera that was turned: what lies on the left belongs to the top.
   const note = "ffe10022457869660000" + "4d4d002a00000008" + "0001" + "0112000300000001" + "00060000" + "00000000";
   const turn = Uint8Array.from(note.match(/../g) ?? [], (byte) => Number.parseInt(byte, 16));
+  const named = await uprightImage(new Blob([photo], { type: "image/png" }));
+  expect([named.type, named.size]).toEqual([photo.type, photo.size]);
   const turned = new Blob([photo.slice(0, 2), turn, photo.slice(2)], { type: "image/jpeg" });
   const copies = [await coverImage(turned, 100), await shrinkImage(turned, { width: 100, height: 200 })];
   for (const copy of await Promise.all(copies.map(pixelsOf))) {

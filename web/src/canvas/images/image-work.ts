@@ -1,3 +1,6 @@
+import { isTurned } from "../../generation/references/declared-turn.ts";
+import { drawLines, isMadeOfLines } from "../../generation/references/draw-lines.ts";
+import { isSeenByModels, SEEN_BY_MODELS } from "../../generation/references/seen-by-models.ts";
 import type { Size } from "../../types/canvas.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import type {
@@ -13,7 +16,6 @@ import type {
   MaskStroke,
   UpscaleSpec,
 } from "./contract.ts";
-import { isTurned } from "./declared-turn.ts";
 import { upscaleTargetSize } from "./pixels.ts";
 
 // All work on pixels is done in workers: a photograph would hold the page for seconds. Whatever goes wrong there ends
@@ -87,37 +89,29 @@ async function inWorker<T extends ImageTask>(source: ImageRequest["source"], tas
 
 const asItIs = (size: Size): Size => size;
 
-/** Drawings made of lines exist for the page alone, which turns them into pixels: as many as are wanted. */
 async function sourceOf(file: Blob, sizeFor = asItIs): Promise<ImageSource> {
-  if (file.type !== "image/svg+xml") return file;
-  const image = new Image();
-  image.src = URL.createObjectURL(file);
+  if (!isMadeOfLines(file)) return file;
   try {
-    await image.decode();
-    const { width, height } = sizeFor({ width: image.naturalWidth, height: image.naturalHeight });
-    const surface = new OffscreenCanvas(width, height);
-    surface.getContext("2d")?.drawImage(image, 0, 0, width, height);
-    return surface.transferToImageBitmap();
+    return (await drawLines(file, sizeFor)).transferToImageBitmap();
   } catch (error) {
     console.error("[images] a drawing can't be read:", error);
     throw new Error(translate("common.imageReadFailed"));
-  } finally {
-    URL.revokeObjectURL(image.src);
   }
 }
 
 /** The size of a picture, upright. */
 export const measureImage = async (file: Blob): Promise<Size> => inWorker(await sourceOf(file), { kind: "measure" });
 
-/** What the services that change pictures can read. */
-const KNOWN_TYPES = ["image/png", "image/jpeg", "image/webp"];
-
 /** The file itself, when every service sees in it what the page shows; otherwise a copy of the same size. */
 export async function uprightImage(file: Blob): Promise<Blob> {
-  if (await isTurned(file)) return inWorker(file, { kind: "upright", type: "image/jpeg" });
-  return KNOWN_TYPES.includes(file.type)
-    ? file
-    : inWorker(await sourceOf(file), { kind: "upright", type: "image/png" });
+  if (await isSeenByModels(file)) return file;
+  // Often only its name is wrong. Drawn anew, a photo would have ten times its size.
+  for (const type of SEEN_BY_MODELS) {
+    const named = new Blob([file], { type });
+    if (await isSeenByModels(named)) return named;
+  }
+  const type = (await isTurned(file)) ? "image/jpeg" : "image/png";
+  return inWorker(await sourceOf(file), { kind: "upright", type });
 }
 
 /** A small WebP copy of exactly that size. At an address, which no drawing may have, the file is read in the worker. */

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { downloadRemoteMedia } from "../../project/media/remote-download.ts";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { DEFAULT_AI_CONFIG } from "../config/defaults.ts";
 import { readFileAsDataUrl } from "../shared/files.ts";
@@ -9,9 +10,11 @@ import { createReferenceImageSession, withReferenceImageSession } from "./sessio
 beforeAll(() => setUiLanguage("en-US"));
 afterAll(() => setUiLanguage("zh-CN"));
 
-const picture = async (width: number, height: number, type: string): Promise<string> => {
+const picture = async (width: number, height: number, type: string, colour = "black"): Promise<string> => {
   const canvas = new OffscreenCanvas(width, height);
-  canvas.getContext("2d")?.fillRect(0, 0, 5, 5);
+  const context = canvas.getContext("2d");
+  if (context) context.fillStyle = colour;
+  context?.fillRect(0, 0, 5, 5);
   return readFileAsDataUrl(await canvas.convertToBlob({ type }));
 };
 const config = DEFAULT_AI_CONFIG;
@@ -23,6 +26,33 @@ test("a small JPEG stays as it is, and a compressed copy that comes back is know
   expect(smaller).toMatch(/^data:image\/jpeg;base64,/);
   expect(again).toBe(smaller);
   expect(await compressReferenceImages(config, [smaller])).toEqual([smaller]);
+});
+
+test("a model sees what the user sees: a photo that asks to be turned, a JPEG by name alone, a drawing", async () => {
+  const lying = await downloadRemoteMedia(await picture(40, 30, "image/jpeg"));
+  // The note of a camera that was turned.
+  const note = "ffe10022457869660000" + "4d4d002a00000008" + "0001" + "0112000300000001" + "00060000" + "00000000";
+  const turn = Uint8Array.from(note.match(/../g) ?? [], (byte) => Number.parseInt(byte, 16));
+  const turned = new Blob([lying.slice(0, 2), turn, lying.slice(2)], { type: "image/jpeg" });
+  const png = (await picture(40, 30, "image/png")).replace("image/png", "image/jpeg");
+  const words = '<foreignObject width="40" height="30"><p xmlns="http://www.w3.org/1999/xhtml">Hi</p></foreignObject>';
+  const lines = `<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30">${words}</svg>`;
+  const drawing = `data:image/svg+xml,${encodeURIComponent(lines)}`;
+  const sent = await compressReferenceImages(config, [await readFileAsDataUrl(turned), png, drawing]);
+  const files = await Promise.all(sent.map((url) => downloadRemoteMedia(url)));
+  const sizes = await Promise.all(files.map((file) => createImageBitmap(file, { imageOrientation: "none" })));
+  expect(sizes.map(({ width, height }) => `${width}x${height}`)).toEqual(["30x40", "40x30", "1024x768"]);
+  expect(sent.map((url) => url.slice(0, 27))).toEqual(Array(3).fill("data:image/jpeg;base64,/9j/"));
+});
+
+test("what is transparent becomes white, but black behind a white logo", async () => {
+  const logos = await Promise.all(["white", "red"].map((colour) => picture(40, 30, "image/png", colour)));
+  const corners = (await compressReferenceImages(config, logos)).map(async (url) => {
+    const context = new OffscreenCanvas(40, 30).getContext("2d");
+    context?.drawImage(await createImageBitmap(await downloadRemoteMedia(url)), 0, 0);
+    return context?.getImageData(39, 29, 1, 1).data[0];
+  });
+  expect(await Promise.all(corners)).toEqual([0, 255]);
 });
 
 test("records follow their new content", async () => {

@@ -1,4 +1,6 @@
-import { normalizeReferenceImage } from "./normalize-reference.ts";
+import type { Size } from "../../types/canvas.ts";
+import { drawLines, isMadeOfLines } from "./draw-lines.ts";
+import { MAX_EDGE, normalizeReferenceImage } from "./normalize-reference.ts";
 import type { ReferenceImageReply, ReferenceImageRequest } from "./reference-image-worker.ts";
 import { toViewImage, type ViewImage } from "./view-image.ts";
 
@@ -21,10 +23,24 @@ async function inWorker(request: ReferenceImageRequest): Promise<Blob | ViewImag
   }
 }
 
+/** A drawing may say any size: a logo would come blurred, a poster needn't be larger than what is sent. */
+function sharpSize({ width, height }: Size): Size {
+  const edge = Math.max(width, height);
+  const scale = Math.min(Math.max(edge, 1024), MAX_EDGE) / edge;
+  const side = (length: number) => Math.max(1, Math.round(length * scale));
+  return { width: side(width), height: side(height) };
+}
+const pixelsOf = async (file: Blob): Promise<Blob> =>
+  isMadeOfLines(file) ? (await drawLines(file, sharpSize)).convertToBlob() : file;
+
 /** One picture as services take it for a reference. */
-export const encodeReferenceImage = async (blob: Blob): Promise<Blob> =>
-  hasWorkers() ? ((await inWorker({ blob, purpose: "reference" })) as Blob) : normalizeReferenceImage(blob);
+export async function encodeReferenceImage(file: Blob): Promise<Blob> {
+  const blob = await pixelsOf(file);
+  return hasWorkers() ? ((await inWorker({ blob, purpose: "reference" })) as Blob) : normalizeReferenceImage(blob);
+}
 
 /** One picture as a model looks at it. */
-export const encodeViewImage = async (blob: Blob): Promise<ViewImage> =>
-  hasWorkers() ? ((await inWorker({ blob, purpose: "view" })) as ViewImage) : toViewImage(blob);
+export async function encodeViewImage(file: Blob): Promise<ViewImage> {
+  const blob = await pixelsOf(file);
+  return hasWorkers() ? ((await inWorker({ blob, purpose: "view" })) as ViewImage) : toViewImage(blob);
+}

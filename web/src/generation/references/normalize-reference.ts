@@ -1,5 +1,9 @@
-const MAX_EDGE = 3072;
+import { isSeenByModels } from "./seen-by-models.ts";
+
+export const MAX_EDGE = 3072;
 const QUALITY = 0.94;
+const SAMPLE = 64;
+const NEARLY_WHITE = 230;
 
 type Surface = OffscreenCanvas | HTMLCanvasElement;
 
@@ -7,6 +11,12 @@ function makeSurface(width: number, height: number): Surface {
   if (typeof OffscreenCanvas !== "undefined") return new OffscreenCanvas(width, height);
   const canvas = document.createElement("canvas");
   return Object.assign(canvas, { width, height });
+}
+
+function contextOf(surface: Surface): CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D {
+  const context = surface.getContext("2d", { colorSpace: "srgb" }) as ReturnType<typeof contextOf> | null;
+  if (!context) throw new Error("reference_image_canvas_unavailable");
+  return context;
 }
 
 async function encode(surface: Surface, quality: number): Promise<Blob> {
@@ -19,7 +29,18 @@ async function encode(surface: Surface, quality: number): Promise<Blob> {
   return blob;
 }
 
-/** Draws a picture in that size, on white. */
+/** Whether nothing of a picture could be seen on white, as of a white logo. A small copy tells. */
+function vanishesOnWhite(bitmap: ImageBitmap): boolean {
+  const context = contextOf(makeSurface(SAMPLE, SAMPLE));
+  context.imageSmoothingQuality = "medium";
+  context.drawImage(bitmap, 0, 0, SAMPLE, SAMPLE);
+  const { data } = context.getImageData(0, 0, SAMPLE, SAMPLE);
+  // Each pixel has its three colours, then how much of them is seen.
+  const colours = data.filter((_, at) => at % 4 < 3 && data[at - (at % 4) + 3]);
+  return colours.length > 0 && colours.every((value) => value >= NEARLY_WHITE);
+}
+
+/** Draws a picture in that size, on white where that shows it. */
 export async function drawJpeg(
   bitmap: ImageBitmap,
   width: number,
@@ -27,12 +48,8 @@ export async function drawJpeg(
   quality: number = QUALITY,
 ): Promise<Blob> {
   const surface = makeSurface(width, height);
-  const context = surface.getContext("2d", { colorSpace: "srgb" }) as
-    | CanvasRenderingContext2D
-    | OffscreenCanvasRenderingContext2D
-    | null;
-  if (!context) throw new Error("reference_image_canvas_unavailable");
-  context.fillStyle = "#ffffff";
+  const context = contextOf(surface);
+  context.fillStyle = vanishesOnWhite(bitmap) ? "#000000" : "#ffffff";
   context.fillRect(0, 0, width, height);
   context.imageSmoothingEnabled = true;
   context.imageSmoothingQuality = "high";
@@ -40,12 +57,12 @@ export async function drawJpeg(
   return encode(surface, quality);
 }
 
-/** Turns a picture into a JPEG of bounded size on white. A JPEG that is small enough is answered as it is. */
+/** Turns a picture into a JPEG of bounded size on white. A small JPEG that models see as the user does is answered as it is. */
 export async function normalizeReferenceImage(blob: Blob): Promise<Blob> {
   const bitmap = await createImageBitmap(blob, { imageOrientation: "from-image" });
   try {
     const edge = Math.max(bitmap.width, bitmap.height);
-    if (blob.type === "image/jpeg" && edge <= MAX_EDGE) return blob;
+    if (blob.type === "image/jpeg" && edge <= MAX_EDGE && (await isSeenByModels(blob))) return blob;
     const scale = Math.min(1, MAX_EDGE / edge);
     const width = Math.max(1, Math.round(bitmap.width * scale));
     const height = Math.max(1, Math.round(bitmap.height * scale));

@@ -1,22 +1,9 @@
 import { drawJpeg } from "./normalize-reference.ts";
+import { isSeenByModels } from "./seen-by-models.ts";
 
 const MAX_EDGE = 2048;
 const SMALL_EDGE = 1024;
 const TARGET_BYTES = 512_000;
-
-/** How files of the formats begin that every model with eyes can read. Gemini refuses a GIF, others one that moves. */
-const BEGINNINGS: Record<string, RegExp> = {
-  "image/png": /^\x89PNG/,
-  "image/jpeg": /^\xff\xd8\xff/,
-  "image/webp": /^RIFF.{4}WEBP/s,
-};
-export const SEEN_BY_MODELS = Object.keys(BEGINNINGS);
-
-/** A type is told by a file's name, and services refuse a picture of which the wrong one is told. */
-export async function isSeenByModels(picture: Blob): Promise<boolean> {
-  const head = new Uint8Array(await picture.slice(0, 16).arrayBuffer());
-  return BEGINNINGS[picture.type]?.test(String.fromCharCode(...head)) ?? false;
-}
 
 export interface ViewImage {
   blob: Blob;

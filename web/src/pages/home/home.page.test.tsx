@@ -112,13 +112,13 @@ test("files can be dropped beside the composer, each is taken once", async () =>
   await open();
   const drop = (target: Element, name: string) => {
     const dataTransfer = new DataTransfer();
-    dataTransfer.items.add(new File(["x"], name, { type: name.endsWith("png") ? "image/png" : "" }));
+    dataTransfer.items.add(new File(["x"], name));
     const event = new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true });
     target.dispatchEvent(event);
     return event.defaultPrevented;
   };
-  expect(drop(page.getByRole("heading").element(), "a.png")).toBe(true);
-  expect(drop(box().element(), "b.png")).toBe(true);
+  expect(drop(page.getByRole("heading").element(), "a.txt")).toBe(true);
+  expect(drop(box().element(), "b.txt")).toBe(true);
   expect(drop(box().element(), "c.psd")).toBe(true);
-  await expect.poll(() => draft().attachments.map(({ name }) => name)).toEqual(["a.png", "b.png"]);
+  await expect.poll(() => draft().attachments.map(({ name }) => name)).toEqual(["a.txt", "b.txt"]);
 });

@@ -57,6 +57,16 @@ export async function loadImageMeta(
   }
 }
 
+/** The same for a file. */
+export async function measurePicture(file: Blob): Promise<{ width: number; height: number } | null> {
+  const url = URL.createObjectURL(file);
+  try {
+    return await loadImageMeta(url);
+  } finally {
+    URL.revokeObjectURL(url);
+  }
+}
+
 /**
  * A page that nobody looks at may load no film and no sound until it is seen again. Meanwhile the browser would collect
  * an element that nothing else holds, and nobody would ever hear of it.

@@ -13,7 +13,7 @@ import { translate } from "../../ui/i18n/runtime.ts";
 import { useProjectStore } from "../store/project-store.ts";
 import { getImageBlob, resolveImageUrl, setImageBlob, uploadImage } from "./image-store.ts";
 import { readLibraryAssetBlob, readLibraryAssetUrl } from "./library-files.ts";
-import { loadImageMeta, measurePlayable } from "./media-meta.ts";
+import { measurePicture, measurePlayable } from "./media-meta.ts";
 import { getMediaBlob, type MediaKind, resolveMediaUrl, setMediaBlob, uploadMedia } from "./media-store.ts";
 import { cacheProjectFile, projectBridge, readProjectFileUrl, readSyncedProjectAsset } from "./project-files.ts";
 import { foldersFound, recordedWorkspace } from "./project-folders.ts";
@@ -120,15 +120,6 @@ const written = ({ record, ref, url }: ProjectAssetCommit & { url: string }): St
   mimeType: record.mimeType,
 });
 
-async function measureImage(blob: Blob): Promise<Size | null> {
-  const url = URL.createObjectURL(blob);
-  try {
-    return await loadImageMeta(url);
-  } finally {
-    URL.revokeObjectURL(url);
-  }
-}
-
 const inDatabase = <T extends StoredMedia>(stored: T): T =>
   stored.storageKey ? { ...stored, assetRef: { backend: "indexeddb", storageKey: stored.storageKey } } : stored;
 
@@ -143,7 +134,7 @@ export async function storeCanvasImage(
 ): Promise<StoredMedia> {
   if (!projectBridge()) return inDatabase(await uploadImage(image, { size: known }));
   const blob = image instanceof Blob ? image : await downloadRemoteMedia(image);
-  const size = known ?? (await measureImage(blob));
+  const size = known ?? (await measurePicture(blob));
   if (!size) throw new Error(translate("common.imageReadFailed"));
   return { ...written(await writeAsset(blob, target)), ...size };
 }

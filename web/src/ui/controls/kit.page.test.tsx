@@ -9,7 +9,7 @@ import { Dialog, DialogContent, DialogTitle, DialogTrigger } from "./dialog.tsx"
 import { takeDoubleClicksForOne } from "./double-click.ts";
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from "./dropdown-menu.tsx";
 import { Input } from "./input.tsx";
-import { dismissNotice, Notices, notify } from "./notify.tsx";
+import { dismissNotice, Notices, notify, notifyWhile } from "./notify.tsx";
 import { NumericChoiceGrid } from "./numeric-choice-grid.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "./popover.tsx";
 import { OptionSelect } from "./select.tsx";
@@ -514,6 +514,19 @@ test("what lies under a notice can be pressed", async () => {
   const { x, y } = place();
   await screen.getByRole("button", { name: "under" }).click({ position: { x: x + 5, y: y + 5 } });
   expect(press).toHaveBeenCalledOnce();
+});
+
+test("work that takes its time is told of until it ends, however it ends", async () => {
+  const screen = await render(<Notices />);
+  let fail = () => {};
+  const work = new Promise<string>((_, reject) => {
+    fail = () => reject(new Error("over"));
+  });
+  const told = notifyWhile(work, "coming").catch(({ message }) => message);
+  await expect.element(screen.getByText("coming")).toBeVisible();
+  fail();
+  expect(await told).toBe("over");
+  await expect.element(screen.getByText("coming")).not.toBeInTheDocument();
 });
 
 test("a notice can be pressed above a dialog without closing it, and its key replaces it", async () => {

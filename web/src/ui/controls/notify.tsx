@@ -1,5 +1,6 @@
 import { CircleAlert, CircleCheck, Info, LoaderCircle, TriangleAlert } from "lucide-react";
 import { Toaster, toast } from "sonner";
+import { randomId } from "../../lib/ids.ts";
 
 export type NoticeKind = "success" | "error" | "warning" | "info" | "loading";
 export interface NoticeOptions {
@@ -60,6 +61,21 @@ export function dismissNotice(key: string) {
   if (id === undefined) return;
   shown.delete(key);
   toast.dismiss(id);
+}
+
+/** Work that takes no longer than this needs no notice. */
+const PATIENCE = 400;
+
+/** Tells of work for as long as it takes. */
+export async function notifyWhile<T>(work: Promise<T>, text: string): Promise<T> {
+  const key = randomId();
+  const waiting = setTimeout(() => notify("loading", text, { key, duration: 0 }), PATIENCE);
+  try {
+    return await work;
+  } finally {
+    clearTimeout(waiting);
+    dismissNotice(key);
+  }
 }
 
 /** Where notices appear; the root of the page has one. */

@@ -7,6 +7,7 @@ import type { CanvasNode, NodeMetadata } from "../../../types/canvas.ts";
 import { setUiLanguage } from "../../../ui/i18n/runtime.ts";
 import { createBoard } from "../board.ts";
 import { importFilesAt } from "../gestures/import-files.ts";
+import { pasteFromSystem } from "../gestures/paste.ts";
 import { selectOnly } from "../gestures/selection.ts";
 import { type OpenCanvas, openCanvas } from "../open-canvas.ts";
 import { nodeExtent } from "../view/node-extent.ts";
@@ -168,7 +169,10 @@ test("the first chosen file fills the node and forgets how its old picture was m
   expect([model, images, errorDetails]).toEqual([undefined, undefined, undefined]);
   expect(added).toMatchObject({ title: "b.png", position: { x: 680, y: 840 } });
   expect(others).toEqual([]);
-  expect(toast.getToasts()).toContainEqual(expect.objectContaining({ title: "Some files have an unsupported format" }));
+  const told = (title: unknown) => expect(toast.getToasts()).toContainEqual(expect.objectContaining({ title }));
+  told("Some files have an unsupported format");
+  await importFilesIntoNode(canvas, [new File(["?"], "d.heic", { type: "image/heic" })]);
+  told(expect.stringMatching(/^d\.heic can't be used: the image format isn't supported/));
 
   // One that waits for its result goes on waiting.
   const waiting = node("w", "image", { status: "loading" });
@@ -197,6 +201,16 @@ test("files dropped together come in their order, each beside the others, and on
     nodes.some((other) => other !== one && rectsOverlap(rectOf(one), rectOf(other))),
   );
   expect(hidden).toEqual([]);
+});
+
+test("copied cells become a text, though a picture of them comes along", () => {
+  open([]);
+  const clipboardData = new DataTransfer();
+  clipboardData.items.add(new File(["?"], "image.png", { type: "image/png" }));
+  clipboardData.setData("text/plain", "Name\tAge");
+  clipboardData.setData("text/html", "<table><tr><td>Name</td><td>Age</td></tr></table>");
+  pasteFromSystem(canvas, new ClipboardEvent("paste", { clipboardData }));
+  expect(state().nodes).toMatchObject([{ type: "text", metadata: { content: "Name\tAge" } }]);
 });
 
 test("the last of the files comes to hand with its panel, but never closes the panel that is written in by then", async () => {

@@ -1,7 +1,8 @@
 import { composed } from "../../../lib/composed.ts";
 import { isAtWork } from "../../../lib/script/node-picture.ts";
 import type { CanvasNode, NodeMetadata, Point } from "../../../types/canvas.ts";
-import { notify } from "../../../ui/controls/notify.tsx";
+import { notify, notifyWhile } from "../../../ui/controls/notify.tsx";
+import { translate } from "../../../ui/i18n/runtime.ts";
 import { awaitUpload, importFailure, importFilesAt, storeMediaFile, takeMediaFiles } from "../gestures/import-files.ts";
 import { selectOnly } from "../gestures/selection.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
@@ -69,9 +70,9 @@ export async function importFilesIntoNode(
   const node = canvas.board.node(nodeId);
   // What is being made for a node is paid for, and comes there.
   const fills = node && !isAtWork(node) ? [fillNode(canvas, node.id, first)] : [];
-  const added = importFilesAt(canvas, fills.length > 0 ? others : media, at);
-  const results = [...(await Promise.allSettled(fills)), ...(await added)];
-  const failed = results.find((result) => result.status === "rejected");
+  const adding = [Promise.allSettled(fills), importFilesAt(canvas, fills.length > 0 ? others : media, at)];
+  const results = await notifyWhile(Promise.all(adding), translate("canvas.sidePanel.addingAssets"));
+  const failed = results.flat().find((result) => result.status === "rejected");
   if (!failed) return;
   console.error("[canvas] import failed:", failed.reason);
   notify("error", importFailure(failed.reason, "assets.importFailed"));

@@ -2,6 +2,7 @@ import { customAlphabet } from "nanoid";
 import { composed } from "../../../lib/composed.ts";
 import { isForRoom } from "../../../lib/storage/no-room.ts";
 import { nodeCentre } from "../../../project/graph/groups.ts";
+import { measurePicture } from "../../../project/media/media-meta.ts";
 import { storeCanvasImage, storeCanvasMedia, storeCanvasModelFile } from "../../../project/media/project-assets.ts";
 import { buildAudioMetadata, buildImageMetadata, buildVideoMetadata } from "../../../project/model/node-metadata.ts";
 import { fitSizeInBox } from "../../../project/model/node-size.ts";
@@ -42,6 +43,9 @@ function kindOf(file: File): Kind {
   return isAudioFile(file) ? "audio" : file.type.startsWith("video/") ? "video" : "image";
 }
 
+/** Says in the words for the user which picture can't be shown. */
+class NotShown extends Error {}
+
 /** Stores a file and tells what a node that shows it looks like. */
 export async function storeMediaFile(
   canvas: Pick<OpenCanvas, "projectId" | "canvasId">,
@@ -52,7 +56,8 @@ export async function storeMediaFile(
   const target = assetTarget(canvas, { type: "canvas-import", nodeId }, { name: file.name, mimeType: file.type });
   if (type === "image") {
     // Formats that only the page can show are measured there.
-    const measured = await measureImage(file).catch(() => undefined);
+    const measured = (await measureImage(file).catch(() => undefined)) ?? (await measurePicture(file));
+    if (!measured) throw new NotShown(translate("common.imageNotShown", { name: file.name }));
     const stored = await storeCanvasImage(file, target, measured);
     return { type, size: fitSizeInBox(stored.width ?? 0, stored.height ?? 0), metadata: buildImageMetadata(stored) };
   }
@@ -91,7 +96,7 @@ async function makeNode(canvas: OpenCanvas, file: File): Promise<CanvasNode> {
 
 /** Why a file wasn't taken, in the words for the user. */
 export const importFailure = (reason: unknown, otherwise: MessageKey): string =>
-  translate(isForRoom(reason) ? "canvas.projectPage.noRoom" : otherwise);
+  reason instanceof NotShown ? reason.message : translate(isForRoom(reason) ? "canvas.projectPage.noRoom" : otherwise);
 
 /** Adds nodes one by one: the first on the point, if there is one, and each further one in the free place beside. */
 function addInTurn(canvas: OpenCanvas, { change, isAwaited }: Upload, at: Point | undefined) {

@@ -1,6 +1,7 @@
 import { createCanvasNode } from "../../../project/model/node-factory.ts";
-import { notify } from "../../../ui/controls/notify.tsx";
+import { notify, notifyWhile } from "../../../ui/controls/notify.tsx";
 import { translate } from "../../../ui/i18n/runtime.ts";
+import { isCopiedText } from "../../../ui/shared/copied-text.ts";
 import { firstCharacters } from "../../../ui/shared/format.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 import { addInFreePlace } from "../view/free-place.ts";
@@ -31,7 +32,8 @@ function clipboardFiles({ files, items }: DataTransfer): File[] {
 async function pasteFiles(canvas: OpenCanvas, files: File[]): Promise<void> {
   const media = takeMediaFiles(files);
   if (media.length === 0) return;
-  const results = await importFilesAt(canvas, media.map(ensureClipboardFileName));
+  const adding = importFilesAt(canvas, media.map(ensureClipboardFileName));
+  const results = await notifyWhile(adding, translate("canvas.sidePanel.addingAssets"));
   const failed = results.find((result) => result.status === "rejected");
   if (failed) notify("error", importFailure(failed.reason, "canvas.projectPage.pasteFailed"));
   else notify("success", translate("canvas.projectPage.clipboardImageAdded"));
@@ -50,7 +52,7 @@ function pasteText(canvas: OpenCanvas, text: string): void {
 /** Takes what another program copied; without any of that, the nodes copied here. */
 export function pasteFromSystem(canvas: OpenCanvas, event: ClipboardEvent): void {
   const { clipboardData } = event;
-  const files = clipboardData ? clipboardFiles(clipboardData) : [];
+  const files = clipboardData && !isCopiedText(clipboardData) ? clipboardFiles(clipboardData) : [];
   const text = clipboardData?.getData("text/plain").trim();
   if (files.length > 0) void pasteFiles(canvas, files);
   else if (text) pasteText(canvas, text);

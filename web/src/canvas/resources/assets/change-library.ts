@@ -4,6 +4,7 @@ import { refreshLibrary } from "../../../generation/library/follow-library.ts";
 import { removeLibraryAsset, saveToLibraryAsset } from "../../../generation/library/library-assets.ts";
 import { composed } from "../../../lib/composed.ts";
 import { uploadImage } from "../../../project/media/image-store.ts";
+import { measurePicture } from "../../../project/media/media-meta.ts";
 import { uploadMedia } from "../../../project/media/media-store.ts";
 import { confirm } from "../../../ui/controls/confirm.tsx";
 import { notify } from "../../../ui/controls/notify.tsx";
@@ -32,12 +33,14 @@ export async function addToLibrary(files: readonly File[]): Promise<void> {
   const notice = { key: "add-assets" };
   notify("loading", translate("canvas.sidePanel.addingAssets"), { ...notice, duration: 0 });
   let count = 0;
+  let refusal = "";
   try {
     for (const file of files) {
       const kind = kindOf(file);
-      if (!kind) continue;
-      useAssetLibraryStore.getState().addAsset(await entryOf(file, kind));
-      count += 1;
+      if (kind && (kind === "video" || (await measurePicture(file)))) {
+        useAssetLibraryStore.getState().addAsset(await entryOf(file, kind));
+        count += 1;
+      } else refusal ||= translate(kind ? "common.imageNotShown" : "canvas.sidePanel.mediaOnly", { name: file.name });
     }
   } catch (error) {
     console.error("[library-assets] add failed:", error);
@@ -45,7 +48,7 @@ export async function addToLibrary(files: readonly File[]): Promise<void> {
     return;
   }
   if (count > 0) notify("success", translate("canvas.sidePanel.addedAssets", { count }), notice);
-  if (count < files.length) notify("warning", translate("canvas.sidePanel.mediaOnly"), count > 0 ? {} : notice);
+  if (refusal) notify("warning", refusal, count > 0 ? {} : notice);
 }
 
 export async function askAndRemoveAsset({ id, title }: AssetLibraryEntry): Promise<void> {

@@ -28,6 +28,7 @@ export const common: Texts<typeof zh> = {
   durationMinutes: "{{minutes}}m {{seconds}}s",
   durationSeconds: "{{seconds}}s",
   imageReadFailed: "Failed to read image",
+  imageNotShown: "{{name}} can't be used: the image format isn't supported, or the file is damaged",
   left: "Left",
   right: "Right",
   close: "Close",

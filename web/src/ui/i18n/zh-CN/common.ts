@@ -25,6 +25,7 @@ export const common = {
   durationMinutes: "{{minutes}} 分 {{seconds}} 秒",
   durationSeconds: "{{seconds}} 秒",
   imageReadFailed: "读取图片失败",
+  imageNotShown: "无法使用 {{name}}：图片格式不受支持，或文件已损坏",
   left: "左侧",
   right: "右侧",
   close: "关闭",
