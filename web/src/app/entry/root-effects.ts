@@ -11,6 +11,7 @@ import { takeDoubleClicksForOne } from "../../ui/controls/double-click.ts";
 import { showCutOffTexts } from "./cut-off-texts.ts";
 import { directImport } from "./direct-import.tsx";
 import { showHiddenFiles } from "./hidden-files.ts";
+import { keepPinchesOffPage } from "./pinches.ts";
 import { keepRoomForCanvas } from "./room-for-canvas.ts";
 import { showSaveNotices } from "./save-notices.ts";
 import { refuseStrayDrops } from "./stray-drops.ts";
@@ -39,6 +40,7 @@ export function useRootEffects() {
   useEffect(() => keepRoomForCanvas(), []);
   useEffect(() => refuseStrayDrops(), []);
   useEffect(() => takeDoubleClicksForOne(), []);
+  useEffect(() => keepPinchesOffPage(), []);
   useEffect(() => showCutOffTexts(), []);
   useEffect(() => showHiddenFiles(), []);
   useEffect(() => followEntityRefs(), []);
