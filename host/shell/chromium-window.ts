@@ -64,6 +64,7 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
   let closeAgreed = false;
   /** Answers nothing until it is loaded again. */
   let crashed = false;
+  let lastCrash = 0;
   /** Has not answered for long; it may come back while the user is asked about running tasks. */
   let hanging = false;
 
@@ -107,6 +108,9 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
       crashed = true;
       link.disconnect();
       events.processGone.emit();
+      // A page that crashes again at once is left to the user.
+      if (Date.now() - lastCrash > 60_000) session.send("Page.reload").catch(() => {});
+      lastCrash = Date.now();
     });
     // Without a gesture of the user the browser asks nothing as it closes; one counts until the next load.
     session.on("Page.loadEventFired", () => {

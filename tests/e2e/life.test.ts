@@ -148,11 +148,18 @@ test("a page whose script hangs is ended when the user closes its window", async
   await program.restart();
 });
 
-test("a page that has crashed doesn't keep the program from ending", async () => {
+test("a page that has crashed is loaded again; one that crashes again at once doesn't keep the program from ending", async () => {
   const page = await program.page();
   const session = await page.context().newCDPSession(page);
-  const crashed = page.waitForEvent("crash");
-  session.send("Page.crash").catch(() => {});
-  await crashed;
+  await Promise.all([session.send("Page.enable"), session.send("Inspector.enable")]);
+  const crash = async () => {
+    const crashed = new Promise((resolve) => session.once("Inspector.targetCrashed", resolve));
+    session.send("Page.crash").catch(() => {});
+    await crashed;
+  };
+  const loaded = new Promise((resolve) => session.once("Page.loadEventFired", resolve));
+  await crash();
+  await loaded;
+  await crash();
   expect(await program.stop()).toBe(0);
 });
