@@ -190,6 +190,22 @@ test("a restored file keeps its identity, and nothing is restored to another pla
   expect(await readdir(outside)).toEqual([]);
 });
 
+test("a file that a node names is listed again when the list is gone, under its own path alone; the list itself never", async () => {
+  const workspacePath = await temporaryFolder();
+  const { ref, record } = await write(workspacePath);
+  await rm(join(workspacePath, ".lumavane"), { recursive: true });
+  const others = [ref.relativePath.replace("/", "//"), ".lumavane/assets.json", ".lumavane/Assets.json"];
+  const readOthers = () =>
+    Promise.allSettled(
+      others.map((relativePath, at) => store.read({ workspacePath, ref: { ...ref, assetId: `${at}`, relativePath } })),
+    );
+  await readOthers();
+  const { bytes, sha256 } = record;
+  expect(await store.read({ workspacePath, ref })).toMatchObject({ record: { ...ref, bytes, sha256, kind: "image" } });
+  expect((await readOthers()).map(({ status }) => status)).toEqual(["rejected", "rejected", "rejected"]);
+  expect((await manifestOf(workspacePath)).assets).toMatchObject([ref]);
+});
+
 test("edits from outside become one new revision, deletions and returns are told, own writes are not", async () => {
   const workspacePath = await temporaryFolder();
   const events: ProjectAssetChange[] = [];
