@@ -1,6 +1,6 @@
 import { videoGenMetadataPatch } from "../../lib/script/generation-templates.ts";
 import { isAtWork } from "../../lib/script/node-picture.ts";
-import { addShotVideoVersion, shotVideoTitle } from "../../lib/script/shot-nodes.ts";
+import { addShotVideoVersion, shotFilms, shotVideoTitle } from "../../lib/script/shot-nodes.ts";
 import { applyNodeConfigPatch } from "../../project/model/node-factory.ts";
 import { scriptOf, withOutput } from "../../project/model/script-node.ts";
 import type { CanvasNode, Connection } from "../../types/canvas.ts";
@@ -14,7 +14,6 @@ import type { CanvasHost } from "../open/host-contract.ts";
 import { filmReferences, linesInto, soundNodes } from "./film-input.ts";
 import { createFilmNode } from "./film-node.ts";
 import { entitiesOfShots, isConfirmed } from "./script-shot.ts";
-import { shotFilms } from "./shot-films.ts";
 import { placeSounds, readSounds, type SoundUrls } from "./shot-sounds.ts";
 
 interface Lists {

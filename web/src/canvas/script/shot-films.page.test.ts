@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { useRemoteTaskStore } from "../../generation/tasks/task-store.ts";
 import { createDefaultScript, createScriptShot } from "../../lib/script/record.ts";
+import { shotFilms } from "../../lib/script/shot-nodes.ts";
 import { scriptOf, withOutput, withScript } from "../../project/model/script-node.ts";
 import { useScriptEntityStore } from "../../project/store/script-entity-store.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
@@ -9,7 +10,7 @@ import type { ScriptRecord, ScriptShot } from "../../types/script.ts";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { TestCanvas } from "../generation/test-canvas.ts";
 import { expandScript } from "./expand-script.ts";
-import { generateShotFilm, shotFilms, switchShotFilm } from "./shot-films.ts";
+import { generateShotFilm, switchShotFilm } from "./shot-films.ts";
 import { generateShotFrames } from "./shot-frames.ts";
 
 vi.mock("../../project/media/project-assets.ts", async (original) => ({

@@ -1,8 +1,7 @@
 import { isAtWork } from "../../lib/script/node-picture.ts";
-import { existingShotVideoVersions, promoteShotVideoVersion } from "../../lib/script/shot-nodes.ts";
+import { promoteShotVideoVersion, shotFilms } from "../../lib/script/shot-nodes.ts";
 import { scriptOf, withOutput, withScript } from "../../project/model/script-node.ts";
 import type { CanvasNode, Connection, NodeMetadata } from "../../types/canvas.ts";
-import type { ScriptOutput } from "../../types/script.ts";
 import { generateFromNode, planExecution } from "../generation/generate-node.ts";
 import { connectionBetween } from "../generation/lineage.ts";
 import { errorText, findNode, type RunOptions } from "../generation/run.ts";
@@ -17,26 +16,6 @@ import { createFilmNode } from "./film-node.ts";
 import { entitiesOfShots, type FoundShot, findShot, isConfirmed } from "./script-shot.ts";
 import { placeSounds, readSounds } from "./shot-sounds.ts";
 import { expectForShot } from "./shots-at-work.ts";
-
-export interface ShotFilm {
-  /** The version's number, which is never used again. */
-  no: number;
-  node: CanvasNode;
-}
-
-/** The films of a shot that are still on the canvas, the current one first. */
-export function shotFilms(
-  { expandedShotNodes, shotVideoVersions }: ScriptOutput,
-  shotId: string,
-  nodes: ReadonlyMap<string, CanvasNode>,
-): ShotFilm[] {
-  const versions = existingShotVideoVersions(shotVideoVersions?.[shotId], new Set(nodes.keys()));
-  const known = versions.length > 0 ? versions : [{ nodeId: expandedShotNodes?.[shotId] ?? "", no: 1 }];
-  return known.flatMap(({ nodeId, no }) => {
-    const node = nodes.get(nodeId);
-    return node ? [{ no, node }] : [];
-  });
-}
 
 /** Makes another film the current one of its shot. */
 export function switchShotFilm(host: CanvasHost, scriptNodeId: string, shotId: string, filmId: string): void {

@@ -61,6 +61,37 @@ export function promoteShotVideoVersion(versions: Versions, nodeId: string): Sho
 export const existingShotVideoVersions = (versions: Versions, nodeIds: ReadonlySet<string>): ShotVideoVersion[] =>
   (versions ?? []).filter(({ nodeId }) => nodeIds.has(nodeId));
 
+export interface ShotFilm {
+  /** The version's number, which is never used again. */
+  no: number;
+  node: CanvasNode;
+}
+
+/** The films of a shot that are still on the canvas, the current one first. */
+export function shotFilms(
+  { expandedShotNodes, shotVideoVersions }: ScriptOutput,
+  shotId: string,
+  nodes: ReadonlyMap<string, CanvasNode>,
+): ShotFilm[] {
+  const versions = existingShotVideoVersions(shotVideoVersions?.[shotId], new Set(nodes.keys()));
+  const known = versions.length > 0 ? versions : [{ nodeId: expandedShotNodes?.[shotId] ?? "", no: 1 }];
+  return known.flatMap(({ nodeId, no }) => {
+    const node = nodes.get(nodeId);
+    return node ? [{ no, node }] : [];
+  });
+}
+
+/** "idle" is a place on the canvas that was made for a film. */
+export type FilmState = "none" | "idle" | "generating" | "failed" | "ready";
+
+export function filmStateOf(node: CanvasNode | undefined): FilmState {
+  if (!node) return "none";
+  const { status, content, assetRef, storageKey } = node.metadata;
+  if (isAtWork(node)) return "generating";
+  if (status === "error") return "failed";
+  return content || assetRef || storageKey ? "ready" : "idle";
+}
+
 /** The nodes that hold a shot's sounds: those that it was given, and those that were made for it. */
 export function shotAudioNodeIds(
   shot: Pick<ScriptShot, "sfxAudio" | "dialogueAudio"> | undefined,

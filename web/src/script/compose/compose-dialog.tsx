@@ -1,8 +1,9 @@
 import { filmSettings } from "../../canvas/script/film-node.ts";
-import { generateShotFilm, shotFilms } from "../../canvas/script/shot-films.ts";
+import { generateShotFilm } from "../../canvas/script/shot-films.ts";
 import { generateShotFrames, pickShotFrame } from "../../canvas/script/shot-frames.ts";
 import { useNodeRecords } from "../../canvas/script/use-canvas-nodes.ts";
 import { imageGenMetadataPatch, videoGenMetadataPatch } from "../../lib/script/generation-templates.ts";
+import { shotFilms } from "../../lib/script/shot-nodes.ts";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { ImageSettingsDialog } from "../dialogs/image-settings-dialog.tsx";
 import { PicturePicker } from "../dialogs/picture-picker.tsx";

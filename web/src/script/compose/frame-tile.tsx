@@ -5,6 +5,7 @@ import { Cover } from "../../canvas/surface/cover.tsx";
 import { isEntityReady } from "../../lib/script/entities.ts";
 import { stripTrailingMention } from "../../lib/script/prompts.ts";
 import { richTextToPlain } from "../../lib/script/rich-text.ts";
+import type { FilmState } from "../../lib/script/shot-nodes.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import type { ScriptEntity, ScriptShot } from "../../types/script.ts";
 import { cn } from "../../ui/controls/cn.ts";
@@ -12,7 +13,6 @@ import { FOCUS_RING } from "../../ui/controls/focus.ts";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { ENTITY_GROUPS } from "../entities/entity-groups.ts";
 import { SlotPicture } from "../entities/entity-picture.tsx";
-import type { FilmState } from "./shot-works.ts";
 
 interface FrameTileProps {
   shot: ScriptShot;

@@ -1,20 +1,20 @@
 import { useMemo } from "react";
-import { type ShotFilm, shotFilms } from "../../canvas/script/shot-films.ts";
 import { useComingOf } from "../../canvas/script/shots-at-work.ts";
 import { useNodeRecords } from "../../canvas/script/use-canvas-nodes.ts";
 import { isAtWork } from "../../lib/script/node-picture.ts";
 import {
+  type FilmState,
+  filmStateOf,
   findStoryboardNode,
+  type ShotFilm,
   type StoryboardImageState,
+  shotFilms,
   storyboardImageStateOf,
   storyboardNodeIds,
 } from "../../lib/script/shot-nodes.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import type { ScriptShot } from "../../types/script.ts";
 import { useStudio } from "../studio-context.ts";
-
-/** "idle" is a place on the canvas that was made for a film. */
-export type FilmState = "none" | "idle" | "generating" | "failed" | "ready";
 
 /** A shot with what was made of it so far. */
 export interface ShotWork {
@@ -25,14 +25,6 @@ export interface ShotWork {
   /** The storyboard image, when the script begins with these. */
   frame: CanvasNode | undefined;
   frameState: StoryboardImageState;
-}
-
-export function filmStateOf(node: CanvasNode | undefined): FilmState {
-  if (!node) return "none";
-  const { status, content, assetRef, storageKey } = node.metadata;
-  if (isAtWork(node)) return "generating";
-  if (status === "error") return "failed";
-  return content || assetRef || storageKey ? "ready" : "idle";
 }
 
 /** The node of the film that a shot is shown with. */

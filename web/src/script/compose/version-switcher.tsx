@@ -1,5 +1,5 @@
 import { ChevronDown } from "lucide-react";
-import type { ShotFilm } from "../../canvas/script/shot-films.ts";
+import { type FilmState, filmStateOf, type ShotFilm } from "../../lib/script/shot-nodes.ts";
 import { Button } from "../../ui/controls/button.tsx";
 import { cn } from "../../ui/controls/cn.ts";
 import {
@@ -9,7 +9,6 @@ import {
   DropdownMenuTrigger,
 } from "../../ui/controls/dropdown-menu.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
-import { type FilmState, filmStateOf } from "./shot-works.ts";
 
 const DOTS: Readonly<Record<FilmState, string>> = {
   none: "bg-muted-foreground",

@@ -24,7 +24,7 @@ export const filmRecord = ({ config }: Pick<Run, "config">, { prompt, context }:
 export async function generateFilm(run: Run, payload: Payload): Promise<void> {
   const { host, config, source, plan, onStarted } = run;
   const { width, height } = NODE_TYPE_DEFAULTS.video;
-  const providerOptions = source?.metadata.providerOptions;
+  const { providerOptions, shotVideoRef } = source?.metadata ?? {};
   const nodeId = placeResult(run, {
     type: "video",
     fallbackTitle: "Generated Video",
@@ -35,10 +35,11 @@ export async function generateFilm(run: Run, payload: Payload): Promise<void> {
       status: "loading",
       remoteTask: undefined,
       ...(providerOptions && { providerOptions }),
+      ...(shotVideoRef !== undefined && { shotVideoRef }),
     },
     connect: (from, resultId) => createLineageConnections(from, resultId, host.getNodes(), host.getConnections()),
   });
-  noteFilmOfFilm(host, nodeId, source);
+  noteFilmOfFilm(host, nodeId);
   tellMissingSounds(run, payload);
   if (plan.mode === "remote_task") return runLongTasks(run, payload, { capability: "video", nodeId });
   onStarted?.({ nodeId, taskIds: [] });

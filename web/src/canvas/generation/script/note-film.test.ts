@@ -1,37 +1,44 @@
 import { expect, test } from "vitest";
 import { createDefaultScript, createScriptShot } from "../../../lib/script/record.ts";
+import { shotFilms } from "../../../lib/script/shot-nodes.ts";
 import { scriptOf } from "../../../project/model/script-node.ts";
+import type { NodeMetadata } from "../../../types/canvas.ts";
+import type { ScriptOutput } from "../../../types/script.ts";
 import { connectionBetween } from "../lineage.ts";
 import { TestCanvas } from "../test-canvas.ts";
 import { noteFilmOfFrame } from "./note-film.ts";
 
-test("a film that is made from one of a shot is the shot's newest version, and made again in its place it stays that", async () => {
+test("a film that is made from one of a shot is another version, and takes the place of no film that is there", async () => {
   const canvas = new TestCanvas();
   canvas.config = { ...canvas.config, videoModel: "s::film-script" };
   const shots = [createScriptShot(1, { shotId: "one" })];
-  const output = { status: "done" as const, shots, expandedShotNodes: { one: "first" } };
+  const output: ScriptOutput = { status: "done", shots, expandedShotNodes: { one: "first" } };
   canvas.add("script", "script", { script: { ...createDefaultScript(), output } });
   for (const [id, shotId] of Object.entries({ first: "one", "of a deleted shot": "gone" })) {
     canvas.add(id, "video", { content: "data:film", shotVideoRef: { scriptNodeId: "script", shotId } });
   }
+  const outputNow = () => scriptOf(canvas.node("script"))?.output ?? output;
+  const versions = () =>
+    shotFilms(outputNow(), "one", new Map(canvas.nodes.map((node) => [node.id, node]))).map(({ no }) => no);
   canvas.answers = [new Error("busy")];
   const [second] = await canvas.generate("first", "video", "closer");
   const [third] = await canvas.generate("first", "video", "further away");
+  expect(versions()).toEqual([1, 3, 2]);
   await canvas.retry(second?.id ?? "");
-  await canvas.generate("of a deleted shot", "video", "closer");
+  expect(versions()).toEqual([1, 3, 2]);
+  expect(outputNow().expandedShotNodes).toEqual({ one: "first" });
 
-  expect(canvas.asked).toHaveLength(4);
-  expect(scriptOf(canvas.node("script"))?.output).toMatchObject({
-    expandedShotNodes: { one: third?.id },
-    shotVideoVersions: {
-      one: [
-        { nodeId: third?.id, no: 3 },
-        { nodeId: second?.id, no: 2 },
-        { nodeId: "first", no: 1 },
-      ],
-    },
-  });
-  expect(Object.keys(scriptOf(canvas.node("script"))?.output.shotVideoVersions ?? {})).toEqual(["one"]);
+  canvas.nodes = canvas.nodes.filter(({ id }) => id !== "first");
+  await canvas.generate(second?.id ?? "", "video", "from above");
+  expect(versions()).toEqual([3, 4, 2]);
+  canvas.nodes = canvas.nodes.map((node) =>
+    node.id === third?.id ? { ...node, metadata: { ...node.metadata, content: "", status: "error" } } : node,
+  );
+  await canvas.generate(second?.id ?? "", "video", "from below");
+  expect(versions()).toEqual([5, 3, 4, 2]);
+
+  await canvas.generate("of a deleted shot", "video", "closer");
+  expect(Object.keys(outputNow().shotVideoVersions ?? {})).toEqual(["one"]);
 });
 
 test("a film of one shot's present storyboard image is the shot's newest version, any other film is none", () => {
@@ -49,19 +56,20 @@ test("a film of one shot's present storyboard image is the shot's newest version
   ])) {
     canvas.add(`${id}`, "image", { ...picture, shotStoryboardRef: { scriptNodeId: "script", shotId } });
   }
-  const film = (id: string, ...frames: string[]) => {
-    canvas.add(id, "video", {});
+  const add = (id: string, metadata: NodeMetadata, ...frames: string[]) => {
+    canvas.add(id, "video", metadata);
     canvas.connections = [...canvas.connections, ...frames.map((frame) => connectionBetween(frame, id))];
     noteFilmOfFrame(canvas.host, id);
   };
+  const film = (id: string, ...frames: string[]) => add(id, {}, ...frames);
   film("first", "frame one");
   film("of both", "frame one", "frame two");
   film("of the old one", "old one");
   film("of the cat", "cat");
   film("with the cat", "cat", "frame two");
   film("again", "frame one");
-  // Where it has failed it is made anew in the same node.
-  noteFilmOfFrame(canvas.host, "again");
+  // Made from a film of the shot, it has the storyboard image from that.
+  add("take", { shotVideoRef: { scriptNodeId: "script", shotId: "one" } }, "frame one");
 
   expect(scriptOf(canvas.node("script"))?.output).toMatchObject({
     expandedShotNodes: { one: "again", two: "with the cat" },
@@ -74,5 +82,5 @@ test("a film of one shot's present storyboard image is the shot's newest version
     },
   });
   const bound = canvas.nodes.filter(({ metadata }) => metadata.shotVideoRef).map(({ id }) => id);
-  expect(bound).toEqual(["first", "with the cat", "again"]);
+  expect(bound).toEqual(["first", "with the cat", "again", "take"]);
 });

@@ -1,8 +1,13 @@
-import { addShotVideoVersion, findStoryboardNode, promoteShotVideoVersion } from "../../../lib/script/shot-nodes.ts";
+import {
+  addShotVideoVersion,
+  filmStateOf,
+  findStoryboardNode,
+  promoteShotVideoVersion,
+  shotFilms,
+} from "../../../lib/script/shot-nodes.ts";
 import { scriptOf, withOutput } from "../../../project/model/script-node.ts";
-import type { CanvasNode } from "../../../types/canvas.ts";
 import type { CanvasHost } from "../../open/host-contract.ts";
-import { readShotRef, type ShotRef } from "./script-source.ts";
+import { readShotRef } from "./script-source.ts";
 
 /** Notes a film as the current one of its shot. */
 export const noteFilm = (host: CanvasHost, scriptNodeId: string, shotId: string, filmId: string): void =>
@@ -18,22 +23,21 @@ export const noteFilm = (host: CanvasHost, scriptNodeId: string, shotId: string,
     }),
   );
 
-/** Gives a film that was ordered outside the studio to its shot, as long as the script has that. */
-function bindFilm(host: CanvasHost, filmId: string, shotVideoRef: ShotRef): void {
-  const { scriptNodeId, shotId } = shotVideoRef;
-  const script = scriptOf(host.getNodes().find(({ id }) => id === scriptNodeId));
-  if (!script?.output.shots.some((shot) => shot.shotId === shotId)) return;
-  host.setNodes((nodes) =>
-    nodes.map((node) => (node.id === filmId ? { ...node, metadata: { ...node.metadata, shotVideoRef } } : node)),
-  );
+/**
+ * A film that is made from one of a shot is another version of it, to be chosen in the studio. The shot keeps the film
+ * that it is shown with: this one may be refused, and expanding the script writes into the current one.
+ */
+export function noteFilmOfFilm(host: CanvasHost, filmId: string): void {
+  const nodes = new Map(host.getNodes().map((node) => [node.id, node]));
+  const { scriptNodeId = "", shotId = "" } = readShotRef(nodes.get(filmId)?.metadata.shotVideoRef) ?? {};
+  const output = scriptOf(nodes.get(scriptNodeId))?.output;
+  if (!output?.shots.some((shot) => shot.shotId === shotId)) return;
+  const current = shotFilms(output, shotId, nodes)[0]?.node;
+  if (current?.id === filmId) return;
   noteFilm(host, scriptNodeId, shotId, filmId);
-}
-
-/** A film that is made from one of a shot is that shot's newest. One that comes into its own place has its shot already. */
-export function noteFilmOfFilm(host: CanvasHost, filmId: string, source: CanvasNode | undefined): void {
-  const ref = readShotRef(source?.metadata.shotVideoRef);
-  const film = host.getNodes().find(({ id }) => id === filmId);
-  if (ref && !film?.metadata.shotVideoRef) bindFilm(host, filmId, ref);
+  if (current && ["ready", "generating"].includes(filmStateOf(current))) {
+    noteFilm(host, scriptNodeId, shotId, current.id);
+  }
 }
 
 /**
@@ -43,6 +47,8 @@ export function noteFilmOfFilm(host: CanvasHost, filmId: string, source: CanvasN
 export function noteFilmOfFrame(host: CanvasHost, filmId: string): void {
   const nodes = host.getNodes();
   const nodeOf = (id: string) => nodes.find((node) => node.id === id);
+  // Made from a film of the shot, it has its shot already, and the storyboard image from that.
+  if (nodeOf(filmId)?.metadata.shotVideoRef) return;
   const frames = host.getConnections().flatMap(({ fromNodeId, toNodeId }) => {
     const frame = toNodeId === filmId ? nodeOf(fromNodeId) : undefined;
     const ref = readShotRef(frame?.metadata.shotStoryboardRef);
@@ -51,6 +57,12 @@ export function noteFilmOfFrame(host: CanvasHost, filmId: string): void {
   const [made, another] = frames;
   const script = made && scriptOf(nodeOf(made.ref.scriptNodeId));
   if (!script || another) return;
-  const { frame, ref } = made;
-  if (findStoryboardNode(script.output, ref.shotId, nodeOf) === frame) bindFilm(host, filmId, ref);
+  const { frame, ref: shotVideoRef } = made;
+  const { scriptNodeId, shotId } = shotVideoRef;
+  const isInScript = script.output.shots.some((shot) => shot.shotId === shotId);
+  if (!isInScript || findStoryboardNode(script.output, shotId, nodeOf) !== frame) return;
+  host.setNodes((now) =>
+    now.map((node) => (node.id === filmId ? { ...node, metadata: { ...node.metadata, shotVideoRef } } : node)),
+  );
+  noteFilm(host, scriptNodeId, shotId, filmId);
 }
