@@ -25,6 +25,10 @@ const FOR_PANELS: readonly string[] = [
   "isSubmitting",
 ] satisfies NodeField[];
 
+/** The user's second one is the second that he sees: the one that the node shows comes first. */
+const asSeen = <T extends { id: string }>(items: readonly T[], shownId: string | undefined): T[] =>
+  items.toSorted((a, b) => Number(b.id === shownId) - Number(a.id === shownId));
+
 /** What the agent can use of a node: each picture is read, and paid, with every look at the canvas. */
 function usefulMetadata({ type, metadata }: CanvasNode): NodeMetadata {
   if (!isOwnNodeType(type)) return metadata;
@@ -35,8 +39,8 @@ function usefulMetadata({ type, metadata }: CanvasNode): NodeMetadata {
   return {
     ...Object.fromEntries(Object.entries(rest).filter(([field]) => !FOR_PANELS.includes(field))),
     status,
-    ...(!isAlone(images) && { images, primaryImageId }),
-    ...(!isAlone(texts) && { texts, primaryTextId }),
+    ...(images && !isAlone(images) && { images: asSeen(images, primaryImageId), primaryImageId }),
+    ...(texts && !isAlone(texts) && { texts: asSeen(texts, primaryTextId), primaryTextId }),
   };
 }
 

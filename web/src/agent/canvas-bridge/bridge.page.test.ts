@@ -77,7 +77,8 @@ test("of a picture the agent hears what it can use, once", async () => {
     ...node("n", { ...made, ...forPanels, ...picture, images, primaryImageId: "1" }),
     type: "image",
   });
-  canvasHost(canvasId).setNodes(() => [stack(item), stack(item, { id: "2", status: "loading" })]);
+  // The one that its node shows is the first that the user sees.
+  canvasHost(canvasId).setNodes(() => [stack(item), stack({ id: "2", status: "loading" }, item)]);
   await bridge.tellCanvas(canvasId);
   const [alone, both] = changes()[0]?.nodes?.changed ?? [];
   const { content: _, ...told } = picture;
