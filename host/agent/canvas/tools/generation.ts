@@ -127,7 +127,7 @@ export function createGenerationTools(tools: CanvasTools) {
         textCount: number(undefined, { minimum: 1, maximum: 10, default: 1 }),
       }),
       changes: true,
-      async run({ title, referenceNodeIds: references = [], model, reasoningEffort, textCount, ...args }) {
+      async run({ title, referenceNodeIds: references = [], model, reasoningEffort, textCount = 1, ...args }) {
         const nodeId = `text-${randomId()}`;
         const prompt = args.prompt?.trim();
         const position = positionOf(args);
@@ -230,7 +230,7 @@ export function createGenerationTools(tools: CanvasTools) {
   };
 }
 
-const NODE_DESCRIPTION = `创建一个自生成节点并立即开始生成（text / image / video / audio），产物写入该节点自身；只在用户明确要求生成该内容时调用。脚本节点的分镜关键帧必须用 canvas_script_generate_storyboards，不要用本工具。prompt 为生成指令。image 模式支持 model、size（如 "1:1"、"16:9" 或 "1024x1024"）、quality、background 和 count（1-15，不传为用户设定的张数，常不止一张）；video 模式支持 size（画幅，用竖图生成时传 "9:16"）、seconds（时长秒数）、vquality（如 "768p横"）、generateAudio 和 watermark；audio 模式支持 audioVoice、audioFormat、audioSpeed 和 audioInstructions，语音会逐字念出 prompt，再念参考文本节点：只念节点时 prompt 传空文本，语气写进 audioInstructions；未传的参数取当前配置。referenceNodeIds 可选，为参考节点 id 列表，会建立参考连线。引用 3D 节点时传 reference3dSelections，例如 [{"nodeId":"3d-node-id","view":"all"}]；view 是单个枚举文本，"all" 已表示 primary/left/right/top，禁止传数组，也不要使用 item 键。用户没有指定模型时省略 model，由工具按参考输入选择兼容的默认模型。参考节点 id 先从 canvas_get_state 获取。${GENERATION_WAIT_HINT}`;
+const NODE_DESCRIPTION = `创建一个自生成节点并立即开始生成（text / image / video / audio），产物写入该节点自身；只在用户明确要求生成该内容时调用。脚本节点的分镜关键帧必须用 canvas_script_generate_storyboards，不要用本工具。prompt 为生成指令。image 模式支持 model、size（如 "1:1"、"16:9" 或 "1024x1024"）、quality、background 和 count（1-15，不传为用户设定的张数，常不止一张）；video 模式支持 size（画幅，用竖图生成时传 "9:16"）、seconds（时长秒数）、vquality（如 "768p横"）、generateAudio 和 watermark；audio 模式支持 audioVoice、audioFormat、audioSpeed 和 audioInstructions，语音会逐字念出 prompt，再念参考文本节点：只念节点时 prompt 传空文本，语气写进 audioInstructions；未传的参数取当前配置。referenceNodeIds 可选，为参考节点 id 列表，会建立参考连线；有多张图片的节点只提供它当前显示的那张，要用另一张，先用 canvas_update_node 把 metadata.primaryImageId 设为那张的 id。引用 3D 节点时传 reference3dSelections，例如 [{"nodeId":"3d-node-id","view":"all"}]；view 是单个枚举文本，"all" 已表示 primary/left/right/top，禁止传数组，也不要使用 item 键。用户没有指定模型时省略 model，由工具按参考输入选择兼容的默认模型。参考节点 id 先从 canvas_get_state 获取。${GENERATION_WAIT_HINT}`;
 
 const RUN_DESCRIPTION = `重跑指定的生成结果节点。节点还没有内容时结果写入该节点；已有内容时原内容保留，结果写入一个新节点，返回文本会给出它的 id。已有图片会作为参考图一起发送，适合修改它；用户不喜欢、想换一张时，用 canvas_generate_node 重新生成。mode 可覆盖节点的 generationMode，prompt 可覆盖节点的提示词；图片张数取节点的 count，没有则为用户设定的张数。节点存在进行中任务（submitting、pending、waiting_network、waiting_configuration）时回执会拒绝；确要放弃当前任务重跑，传 force=true，会打断旧任务并产生新的付费提交。submission_unknown 无论是否 force 都会被拒绝。上一个任务为 failed 或 timed_out 并带有 nodeButton 时同样拒绝，force 也不放行：timed_out 只表示本地停止跟踪，远端可能仍在执行或结果待交付；此时不要重跑、不要删除节点、也不要新建节点重跑同一内容，请引导用户在节点上点击「重新获取结果」恢复任务。Config 节点仅供用户手动操作，不要触发。脚本分镜用 canvas_script_generate_storyboards。${GENERATION_WAIT_HINT}`;
 
