@@ -4,6 +4,7 @@ import { useNodeSettings } from "../../canvas/node-settings/use-node-settings.ts
 import { ImageSettingsPanel } from "../../canvas/settings/image-settings-panel.tsx";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { usesPlan } from "../../generation/config/model-config.ts";
+import { managedModelsOf } from "../../generation/sources/managed-catalog.ts";
 import { useManagedModels } from "../../generation/sources/managed-models.ts";
 import { createCanvasNode } from "../../project/model/node-factory.ts";
 import type { NodeMetadata } from "../../types/canvas.ts";
@@ -30,20 +31,19 @@ export function ImageSettingsDialog(props: ImageSettingsDialogProps) {
   const { title, hint, promptPreview, isSingle = false, onConfirm, onClose } = props;
   const { t } = useTranslation();
   const general = useAiConfigStore((state) => state.config);
-  const [settings, setSettings] = useState(props.settings);
-  const change = (patch: NodeMetadata) => setSettings((now) => ({ ...now, ...patch }));
   const isPlanned = usesPlan(general, "image");
-  const image = planPictureModel(general, isSingle, useManagedModels(isPlanned));
-  const config = useNodeSettings(
-    { ...general, managedModels: { ...general.managedModels, image } },
-    createCanvasNode("image", { x: 0, y: 0 }, settings),
-    "image",
-  );
+  const models = managedModelsOf(useManagedModels(isPlanned), "image");
+  const wanted = [props.settings.model, general.managedModels.image];
+  // On the plan a model is among the settings only once it was chosen here.
+  const [settings, setSettings] = useState({ ...props.settings, ...(isPlanned && { model: undefined }) });
+  const change = (patch: NodeMetadata) => setSettings((now) => ({ ...now, ...patch }));
+  const managedModels = { ...general.managedModels, image: planPictureModel(models, wanted, isSingle) };
+  const picture = createCanvasNode("image", { x: 0, y: 0 }, settings);
+  const config = useNodeSettings({ ...general, managedModels }, picture, "image");
 
   const confirm = () => {
     const { model, size, quality, background } = config;
-    // The next ones on the plan begin with what was chosen. What these began with may draw nothing from text alone.
-    if (isPlanned && settings.model !== props.settings.model) {
+    if (isPlanned && settings.model) {
       useAiConfigStore.getState().updateConfig("managedModels", { ...general.managedModels, image: model });
     }
     onConfirm({ ...settings, model, size, quality, background, count: isSingle ? 1 : Number(config.count) });

@@ -38,21 +38,24 @@ test("a picture is made with the plan's model that was chosen, and the next one 
   expect(useAiConfigStore.getState().config.managedModels.image).toBe("Fine");
 });
 
-test("storyboard images begin with a model that takes pictures, a picture from text alone with one that needs none", async () => {
+test("on the plan the next pictures begin with what was chosen for these, not with what they began with", async () => {
   setUiLanguage("en-US");
   const slot = { field: "image", kind: "image", required: true, accept_types: [] };
-  const models = ["flux/text-to-image", "other/edit", "openai/gpt-image-2/image-to-image"].map((id, index) => ({
+  const models = ["text only", "edit", "gpt-image-2/image-to-image"].map((id, index) => ({
     ...{ id, name: id, capability: "image", execution: "remote_task", input_slots: index > 0 ? [slot] : [] },
   }));
   window.lumavane = { managedModels: { listModels: async () => models } } as unknown as LumavaneBridge;
   const { credentialModes, managedModels } = DEFAULT_AI_CONFIG;
-  const config = { ...DEFAULT_AI_CONFIG, managedModels: { ...managedModels, image: "flux/text-to-image" } };
+  const config = { ...DEFAULT_AI_CONFIG, managedModels: { ...managedModels, image: "text only" } };
   useAiConfigStore.setState({ config: { ...config, credentialModes: { ...credentialModes, image: "lumavane" } } });
   const made: unknown[] = [];
   const ask = async (isSingle: boolean, chosen?: string) => {
-    const onConfirm = ({ model }: NodeMetadata) => made.push(model);
+    const onConfirm = ({ model }: NodeMetadata) =>
+      made.push([model, useAiConfigStore.getState().config.managedModels.image]);
+    // The script's own model takes no pictures either.
+    const settings = isSingle ? {} : { model: "text only" };
     const dialog = await render(
-      <ImageSettingsDialog {...{ isSingle, onConfirm }} title="" hint="" settings={{}} onClose={() => {}} />,
+      <ImageSettingsDialog {...{ isSingle, settings, onConfirm }} title="" hint="" onClose={() => {}} />,
     );
     if (chosen) {
       await page.getByRole("button", { name: "gpt-image-2" }).click();
@@ -62,11 +65,15 @@ test("storyboard images begin with a model that takes pictures, a picture from t
     await dialog.unmount();
   };
   await ask(false);
-  expect(useAiConfigStore.getState().config.managedModels.image).toBe("flux/text-to-image");
-  await ask(false, "other/edit");
+  await ask(false, "edit");
   await ask(false);
   await ask(true);
-  expect(made).toEqual(["openai/gpt-image-2/image-to-image", "other/edit", "other/edit", "flux/text-to-image"]);
+  expect(made).toEqual([
+    ["gpt-image-2/image-to-image", "text only"],
+    ["edit", "edit"],
+    ["edit", "edit"],
+    ["text only", "edit"],
+  ]);
 });
 
 test("a film's shape is handed on as it is ordered, also where the general one is for pictures", async () => {
