@@ -355,6 +355,9 @@ test("a node that shows its own pictures gets them from the user's plan too", as
   canvas.add("globe", "globe");
   await canvas.generate("globe", "image", "a beach");
   expect(canvas.node("globe").metadata).toMatchObject({ content: "data:generation-1", model: "p" });
+  await canvas.generate("globe", "video", "it turns");
+  expect(canvas.node("globe").metadata.content).toBe("data:generation-1");
+  expect(canvas.nodes).toMatchObject([{ type: "globe" }, { type: "video" }]);
   useManagedCatalog.setState({ snapshot: null });
   vi.stubGlobal("window", undefined);
   unregisterNodeTypes("test");

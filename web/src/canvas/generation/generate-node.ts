@@ -27,6 +27,10 @@ export type { RunOptions, StartedRun } from "./run.ts";
 
 const RESULTS = { image: generateImages, video: generateFilm, audio: generateSound, text: generateTexts };
 
+/** Whether a picture is for the node itself, such as a panorama. Anything else that is made from it gets a node. */
+const fillsItself = (source: CanvasNode | undefined, mode: ModelCapability): boolean =>
+  source !== undefined && mode === "image" && writesBackToSelf(source.type);
+
 /** How the configured model is asked; nothing, and the reason told, when it can't be, or when the user has quit. */
 export function planExecution(
   host: CanvasHost,
@@ -39,7 +43,7 @@ export function planExecution(
     return undefined;
   }
   // A node that fills itself waits for its picture, whoever makes that.
-  if (source && writesBackToSelf(source.type)) return { mode: "direct", capability, phase };
+  if (fillsItself(source, capability)) return { mode: "direct", capability, phase };
   const pluginHost = source !== undefined && !isBuiltinNodeType(source.type) && !isFalMediaConfig(config);
   try {
     return resolveExecutionMode({ config, capability, phase, pluginHost });
@@ -53,7 +57,7 @@ export function planExecution(
 function textToSend({ host, source, config, prompt: written }: Run, mode: GenerationMode): string {
   const [nodes, connections] = [host.getNodes(), host.getConnections()];
   const prompt = source ? withPresentLabels(written, { node: source, mode, config, nodes, connections }) : written;
-  if (source && writesBackToSelf(source.type)) {
+  if (source && fillsItself(source, mode)) {
     return `${getNodeTypeDefinition(source.type)?.useBuiltinPanel?.promptPrefix ?? ""}${prompt.trim()}`;
   }
   const revised = mode === "text" && textToRevise(source);
@@ -119,7 +123,7 @@ export async function generateFromNode(
   const config = withReferenceImageSession(resolveNodeGenerationConfig(host.config(), source, mode));
   const plan = planExecution(host, config, { capability: mode, phase: "first", source });
   if (!plan) return;
-  const isForItself = source !== undefined && writesBackToSelf(source.type);
+  const isForItself = fillsItself(source, mode);
   if (isForItself && !prompt.trim()) return;
   if (isForItself && isFalMediaConfig(config)) {
     host.notify("error", errorText(host, new Error("fal_target_unsupported")));

@@ -80,7 +80,7 @@ export const apiErrors: Texts<typeof zh> = {
   managedImageMissingReference:
     "Managed model {{model}} requires a reference image. Add one or choose a text-to-image model.",
   noAutomaticAdapter: "No automatic adapter is available for {{model}}",
-  modelRequiresRemoteTask: "{{model}} requires a persistent remote task",
+  modelRequiresRemoteTask: "{{model}} can't generate for this node. Choose another model.",
   geminiInvalidVideoOperation: "Gemini returned an invalid video operation name",
   geminiNoVideoOperation: "Gemini did not return a video operation name",
   geminiVideoGenerationFailed: "Gemini video generation failed",

@@ -70,7 +70,7 @@ export const apiErrors = {
   managedImageSpecSecondAxisRequired: "套餐模型需要指定分辨率或画质，请在图片设置中选择。",
   managedImageMissingReference: "套餐模型 {{model}} 需要参考图。请添加参考图，或改用文生图模型。",
   noAutomaticAdapter: "{{model}} 暂无自动调用适配器",
-  modelRequiresRemoteTask: "{{model}} 需要通过持久化远端任务运行",
+  modelRequiresRemoteTask: "{{model}} 无法为此节点生成内容，请更换模型。",
   geminiInvalidVideoOperation: "Gemini 返回了无效的视频任务名称",
   geminiNoVideoOperation: "Gemini 接口没有返回视频任务名称",
   geminiVideoGenerationFailed: "Gemini 视频生成失败",
