@@ -20,6 +20,8 @@ const sorted = (ids: string[]) => JSON.stringify([...ids].sort());
 export function createGatewayCredentials(cloud: GatewayKeys, now: () => number) {
   let held: GatewayCredential | null = null;
   let renewal: Promise<GatewayCredential> | null = null;
+  /** How often it was renewed: whoever finds one more than before has waited for that. */
+  let renewals = 0;
 
   const isGood = (credential: GatewayCredential | null, models: Models): credential is GatewayCredential =>
     credential !== null &&
@@ -32,6 +34,7 @@ export function createGatewayCredentials(cloud: GatewayKeys, now: () => number) 
     const ids = models.length === 0 && old ? old.modelIds : idsOf(models);
     const mine: Promise<GatewayCredential> = replace(ids, old !== null)
       .then((credential) => {
+        renewals += 1;
         // Another account may have come meanwhile.
         if (renewal === mine) held = credential;
         return credential;
@@ -60,17 +63,16 @@ export function createGatewayCredentials(cloud: GatewayKeys, now: () => number) 
     }
   }
 
-  async function get(models: Models, onWaiting = () => {}): Promise<GatewayCredential> {
+  async function get(models: Models): Promise<GatewayCredential> {
     if (isGood(held, models)) return held;
-    const stored = renewal ? null : await cloud.getStoredGateway();
+    if (renewal) return renewal;
+    const stored = await cloud.getStoredGateway();
+    if (renewal) return renewal;
     // Each who came at the same time has read one of his own.
-    if (!renewal && isGood(held, models)) return held;
-    if (!renewal && isGood(stored, models)) {
-      held = stored;
-      return stored;
-    }
-    onWaiting();
-    return renew(models, stored);
+    if (isGood(held, models)) return held;
+    if (!isGood(stored, models)) return renew(models, stored);
+    held = stored;
+    return stored;
   }
 
   return {
@@ -87,12 +89,10 @@ export function createGatewayCredentials(cloud: GatewayKeys, now: () => number) 
     /** For the agent: it never waits while the present one still holds. */
     async getEarly(models: Models, startedAt: number): Promise<GatewayCredential> {
       const tell = (cache: string) => log({ event: "managed_resolve", cache, ms: now() - startedAt });
-      let hasWaited = false;
-      const credential = await get(models, () => {
-        hasWaited = true;
-      });
+      const before = renewals;
+      const credential = await get(models);
       const isEnding = Date.parse(credential.expiresAt) - now() < LAST_MINUTES_MS;
-      tell(hasWaited ? "blocking" : isEnding ? "renewed" : "hit");
+      tell(renewals > before ? "blocking" : isEnding ? "renewed" : "hit");
       if (isEnding && !renewal) {
         renew(models, credential).then(
           () => tell("rotated"),
