@@ -1,6 +1,6 @@
 import type { ExtensionFactory } from "@earendil-works/pi-coding-agent";
 import type { TSchema } from "typebox";
-import type { UserInputQuestion } from "#lib/agent/requests.ts";
+import { FORM_SKIPPED, type UserInputQuestion } from "#lib/agent/requests.ts";
 import type { AgentFormAnswer } from "#lib/desktop/agent.ts";
 import type { AgentUIContext, ToolSummary } from "../types.ts";
 
@@ -98,11 +98,7 @@ export const createQuestionExtension =
         const form = { ...(title ? { title } : {}), ...(description ? { description } : {}), questions };
         const given = await ui.form(form, signal);
         const answers = given ? toAnswers(questions, given) : [];
-        const result = given
-          ? describeAnswers(questions, answers)
-          : signal?.aborted
-            ? "Form aborted"
-            : "User cancelled the form";
+        const result = given ? describeAnswers(questions, answers) : signal?.aborted ? "Form aborted" : FORM_SKIPPED;
         return {
           content: [{ type: "text", text: result }],
           details: { title, questions, answers, cancelled: !given },

@@ -1,5 +1,5 @@
-import { fieldsOf, isFilledText, isText } from "../../lib/agent/plain.ts";
-import { APPROVAL_DENIED_REASON } from "../../lib/agent/requests.ts";
+import { fieldsOf, isText } from "../../lib/agent/plain.ts";
+import { APPROVAL_DENIED_REASON, FORM_SKIPPED } from "../../lib/agent/requests.ts";
 import { summarizeCanvasOps } from "../../project/ops/apply-canvas-ops.ts";
 import { type MessageKey, translate } from "../../ui/i18n/runtime.ts";
 import { exactText } from "../requests/exact-text.ts";
@@ -126,25 +126,26 @@ export interface ToolStatus {
   isError: boolean;
 }
 
-/** Their answer is a sentence on what they did. The output of others may hold any word. */
-const TELLS_ITSELF = /^(canvas_(?!get_|export_)|assets_add|site_navigate)/;
-const says = (text: string, ...words: string[]) => words.some((word) => text.includes(word));
+/** They answer in sentences of their own. The output of others may hold any word. */
+const OWN = /^(canvas|assets|local|memory|view)_/;
+const READS = /^(canvas_(get|export|list)_|assets_list|local_)/;
+/** So begins what they say, before any name that the user or the model has given. */
+const HAS_CHANGED = /^(已(?!(导入|应用|回写) 0 )|实体「.*已原地更新)/s;
+const HAS_FAILED = /^(错误：|主要操作未生效|\p{Script=Han}{2,6}失败(：|$))/u;
+const IS_UNCERTAIN = /^(操作未生效：)?无法确认画布/;
+const DECLINED: readonly string[] = [APPROVAL_DENIED_REASON, FORM_SKIPPED];
 
 export function toolStatus({ toolName, status, output }: Pick<ToolItem, "toolName" | "status" | "output">): ToolStatus {
-  // Only the first sentence: behind it the model reads what it may not do, also after a success.
-  const told = TELLS_ITSELF.test(toolName) && isFilledText(output) ? (output.slice(0, 300).split("。")[0] ?? "") : "";
+  const said = OWN.test(toolName) ? output : "";
+  const isStopped = toolName === "wait" && output.startsWith("等待已取消");
   if (status === "running") return { label: translate("agent.message.running"), isError: false };
-  const hasChanged = /^已应用|已原地更新/.test(told);
-  if (!hasChanged && (says(told, "未生效", "无需", "没有找到", "已存在") || /没有.*可/s.test(told))) {
-    return { label: translate("agent.message.noEffect"), isError: false };
-  }
-  if (status === "canceled" || output === APPROVAL_DENIED_REASON || says(told, "拒绝", "取消")) {
+  if (status === "canceled" || DECLINED.includes(output) || isStopped) {
     return { label: translate("agent.message.canceled"), isError: true };
   }
-  if (status === "failed" || says(told, "失败", "错误")) {
-    return { label: translate("agent.message.failed"), isError: true };
-  }
-  return { label: translate("agent.message.completed"), isError: false };
+  if (status === "failed" || HAS_FAILED.test(said)) return { label: translate("agent.message.failed"), isError: true };
+  if (IS_UNCERTAIN.test(said)) return { label: translate("agent.message.recorded"), isError: false };
+  const isDone = !said || READS.test(toolName) || HAS_CHANGED.test(said);
+  return { label: translate(isDone ? "agent.message.completed" : "agent.message.noEffect"), isError: false };
 }
 
 /** What the agent does now, after the last thing that it did. */

@@ -11,8 +11,9 @@ export const APPROVAL_REASONS = {
   edit: "请求编辑文件内容",
   write: "请求创建或覆盖文件",
 } as const;
-/** What the model reads in place of a result when the user says no. */
+/** What the model reads in place of a result when the user says no, or leaves its questions unanswered. */
 export const APPROVAL_DENIED_REASON = "用户拒绝了这次操作。不要原样重试；先询问用户或调整方案后再继续。";
+export const FORM_SKIPPED = "User cancelled the form";
 
 export interface UserInputOption {
   value: string;
