@@ -2,7 +2,7 @@ import { type ReactNode, useLayoutEffect, useRef } from "react";
 import { cn } from "../../ui/controls/cn.ts";
 import "./messages.css";
 
-/** A low box that scrolls, and fades out where it hides something. With `follows` its end stays in sight. */
+/** Long content in a low box. With `follows` its newest line stays in sight, until the user scrolls up to read. */
 export function FadingBox({
   follows = false,
   className,
@@ -16,10 +16,27 @@ export function FadingBox({
   const content = useRef<HTMLDivElement>(null);
   // Not with each drawing of the box: what it holds may be drawn some time later.
   useLayoutEffect(() => {
-    if (!follows || !content.current) return;
-    const grown = new ResizeObserver(() => box.current?.scrollTo({ top: box.current.scrollHeight }));
-    grown.observe(content.current);
-    return () => grown.disconnect();
+    const [view, text] = [box.current, content.current];
+    if (!follows || !view || !text) return;
+    let isLeft = false;
+    let top = 0;
+    const onScroll = () => {
+      const hidden = view.scrollHeight - view.clientHeight - view.scrollTop;
+      // More may have come since the box was moved to its end: only a step upwards is the user's.
+      isLeft = hidden > 1 && (isLeft || view.scrollTop < top);
+      top = view.scrollTop;
+    };
+    const grown = new ResizeObserver(() => {
+      if (isLeft) return;
+      view.scrollTop = view.scrollHeight;
+      top = view.scrollTop;
+    });
+    view.addEventListener("scroll", onScroll);
+    grown.observe(text);
+    return () => {
+      view.removeEventListener("scroll", onScroll);
+      grown.disconnect();
+    };
   }, [follows]);
   return (
     <div ref={box} className={cn("fading-box max-h-45 overflow-y-auto break-words", className)}>

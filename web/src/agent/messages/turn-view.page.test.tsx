@@ -43,7 +43,7 @@ test("everything is seen while the agent works, then the answer alone, with the 
   await expect.element(page.getByText("a.txt")).toBeVisible();
 });
 
-test("while the agent thinks its newest thought is in sight", async () => {
+test("while the agent thinks its newest thought is in sight, unless the user has scrolled up", async () => {
   const thoughts = (count: number) => {
     const text = Array.from({ length: count }, (_, at) => `Thought ${at + 1}`).join("\n\n");
     return <TurnView turn={turnOf([{ role: "reasoning", id: "r", text, running: true }])} />;
@@ -56,6 +56,13 @@ test("while the agent thinks its newest thought is in sight", async () => {
     await expect.element(screen.getByText(`Thought ${count}`)).toBeVisible();
     await expect.poll(() => box.scrollHeight - box.clientHeight - box.scrollTop, { timeout: 1000 }).toBeLessThan(2);
   }
+  // Whoever reads further up is left there.
+  box.scrollTop -= 50;
+  const { scrollTop } = box;
+  await screen.rerender(thoughts(15));
+  await expect.element(screen.getByText("Thought 15")).toBeInTheDocument();
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(box.scrollTop).toBe(scrollTop);
 });
 
 test("what a summary stands for is read when it is asked for; an answer that comes too late is dropped", async () => {
