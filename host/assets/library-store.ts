@@ -179,11 +179,17 @@ export function createLibraryAssetStore({ root }: { root: string }) {
     locate: find,
     refresh,
 
-    importPath: ({ sourcePath, ...input }: LibraryAssetImportInput): Promise<LibraryAssetCommit> =>
+    /** The name tells of the type, unless that is given. */
+    importPath: ({
+      sourcePath,
+      mimeType,
+      ...input
+    }: LibraryAssetImportInput & { mimeType?: string }): Promise<LibraryAssetCommit> =>
       run(async (library) => {
         const source = await importableFile(sourcePath);
         const name = sourcePath.split(/[\\/]/).at(-1) || "asset";
-        const described = { ...input, name, kind: classifyLibraryAsset(name, ""), mimeType: mimeTypeForName(name) };
+        const kind = classifyLibraryAsset(name, mimeType ?? "");
+        const described = { ...input, name, kind, mimeType: mimeType || mimeTypeForName(name) };
         return add(library, described, (target) => newFileFromCopy(target, source));
       }),
 

@@ -1,10 +1,12 @@
 import { classifyProjectAsset, extForMimeType } from "#lib/assets/names.ts";
-import type { LibraryAssetRecord } from "#lib/assets/records.ts";
+import type { LibraryAssetRecord, ProjectAssetKind } from "#lib/assets/records.ts";
 import { searchable } from "#lib/composed.ts";
+import { importableFile } from "../../assets/files.ts";
 import type { LibraryAssetStore } from "../../assets/library-store.ts";
 import { withoutSilenceLimit } from "../../network.ts";
 import { fetchFollowing, isWebAddress } from "../../redirects.ts";
 import { refuseOwnData } from "../files/own-data.ts";
+import { typeOf, typeOfFile } from "./media-type.ts";
 
 const DOWNLOAD_TIMEOUT_MS = 600_000;
 const MAX_MEDIA_BYTES = 500 * 2 ** 20;
@@ -22,11 +24,11 @@ export interface Page {
 export function pageOf<Item>(
   items: readonly Item[],
   textOf: (item: Item) => string,
-  { keyword = "", page = 1, pageSize = 20 }: Page,
+  { keyword = "", page = 1, pageSize }: Page,
 ): { items: Item[]; total: number } {
   const wanted = searchable(keyword.trim());
   const found = items.filter((item) => searchable(textOf(item)).includes(wanted));
-  const size = Math.min(100, Math.max(1, pageSize));
+  const size = Math.min(100, Math.max(1, pageSize || 20));
   const start = (Math.max(1, page) - 1) * size;
   return { items: found.slice(start, start + size), total: found.length };
 }
@@ -45,7 +47,7 @@ export interface NewLibraryAsset {
 
 /** The user's library as the agent sees it: texts, pictures and films. */
 export function createAgentLibrary(store: LibraryAssetStore, send: typeof fetch, ownData: string) {
-  async function add(asset: NewLibraryAsset, signal?: AbortSignal): Promise<string> {
+  async function add(asset: NewLibraryAsset, signal?: AbortSignal): Promise<LibraryAssetRecord> {
     const { kind, title, content = "", tags, source, note } = asset;
     const described = { title, source: source || "Agent", ...(tags && { tags }), ...(note && { note }) };
     if (kind === "text") {
@@ -58,23 +60,25 @@ export function createAgentLibrary(store: LibraryAssetStore, send: typeof fetch,
         mimeType: "text/markdown",
         bytes,
       });
-      return added.record.assetId;
+      return added.record;
     }
     const field = kind === "image" ? "imageUrl" : "videoUrl";
     const address = asset[field];
     if (!address) throw new Error(`${field} 为空`);
     if (isLocalPath(address)) {
       await refuseOwnData(address, ownData);
-      refuseOtherKind(kind, address);
-      return (await store.importPath({ ...described, sourcePath: address })).record.assetId;
+      const mimeType = await typeOfFile(await importableFile(address));
+      refuseOtherKind(kind, address, mimeType);
+      return (await store.importPath({ ...described, sourcePath: address, mimeType })).record;
     }
-    const { bytes, mimeType, extension } = /^data:/.test(address)
+    const { bytes, extension, ...medium } = /^data:/.test(address)
       ? readDataAddress(address)
       : await download(send, address, signal);
+    const mimeType = typeOf(bytes, medium.mimeType);
     const name = `${title || "asset"}.${extension || extForMimeType(mimeType)}`;
     refuseOtherKind(kind, name, mimeType);
     const added = await store.write({ ...described, name, mimeType: mimeType || "application/octet-stream", bytes });
-    return added.record.assetId;
+    return added.record;
   }
 
   return {
@@ -106,11 +110,18 @@ const summaryOf = ({ assetId, kind, title, tags, source, note, createdAt, update
 /** A path of this machine; a single letter before the colon is a drive. */
 const isLocalPath = (address: string) => /^(\/|[a-z]:[\\/])/i.test(address);
 
-/** Many a server gives a page that says why there is no picture, and pictures without a type that tells of them. */
-function refuseOtherKind(wanted: "image" | "video", name: string, mimeType = ""): void {
+const WHAT_TO_DO: Partial<Record<ProjectAssetKind, string>> = {
+  image: "请改用 kind=image，把地址传给 imageUrl",
+  video: "请改用 kind=video，把地址传给 videoUrl",
+  text: "请改传图片或视频文件本身的地址，不要传网页；要保存文字，用 kind=text 和 content",
+};
+
+/** What is of an unknown kind may be what is wanted. */
+function refuseOtherKind(wanted: "image" | "video", name: string, mimeType: string): void {
   const kind = /^application\/.*(json|xml)$/i.test(mimeType) ? "text" : classifyProjectAsset(name, mimeType);
   if (kind === wanted || kind === "other") return;
-  throw new Error(`内容是 ${kind}，不是 ${wanted}，未保存。请改传 ${wanted} 文件本身的地址，不要传网页`);
+  const advice = WHAT_TO_DO[kind] ?? "素材库只保存 text、image 和 video";
+  throw new Error(`内容是 ${kind}，不是 ${wanted}，未保存。${advice}`);
 }
 
 interface Medium {

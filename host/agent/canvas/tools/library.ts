@@ -17,9 +17,9 @@ export const createLibraryTools = ({ library }: CanvasTools) => ({
       page: number(undefined, { default: 1, minimum: 1 }),
       pageSize: number(undefined, { default: 20, maximum: 100 }),
     }),
-    async run({ page = 1, pageSize, ...filter }) {
+    async run({ page = 1, ...filter }) {
       try {
-        const { assets, total } = await library.list({ ...filter, page, pageSize: pageSize || 20 });
+        const { assets, total } = await library.list({ ...filter, page });
         return JSON.stringify({ assets, total, page });
       } catch (failure) {
         return `列出素材失败：${messageOf(failure)}`;
@@ -49,7 +49,10 @@ export const createLibraryTools = ({ library }: CanvasTools) => ({
     changes: true,
     async run(asset, signal) {
       try {
-        return `已添加素材 ${asset.title}（id: ${await library.add(asset, signal)}）`;
+        const { assetId, kind } = await library.add(asset, signal);
+        const unseen =
+          kind === "other" ? `。无法识别它的类型，「我的素材」不显示它；请确认那是 ${asset.kind} 文件本身` : "";
+        return `已添加素材 ${asset.title}（id: ${assetId}）${unseen}`;
       } catch (failure) {
         return `添加素材失败：${messageOf(failure)}`;
       }

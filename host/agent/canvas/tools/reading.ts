@@ -70,7 +70,7 @@ export const createReadingTools = (tools: CanvasTools) => ({
       // Each title on a line of its own, so that no keyword matches across two of them.
       const titles = ({ title, canvases }: AgentProjectEntry) =>
         [title, ...canvases.map((canvas) => canvas.title)].join("\n");
-      const { items, total } = pageOf(tools.told.projects, titles, { keyword, page, pageSize: pageSize || 20 });
+      const { items, total } = pageOf(tools.told.projects, titles, { keyword, page, pageSize });
       return JSON.stringify({ projects: items, total, page });
     },
   }),

@@ -1,0 +1,38 @@
+import { open } from "node:fs/promises";
+import { classifyProjectAsset } from "#lib/assets/names.ts";
+
+const BEGINNING = 1000;
+/** How pictures, films and web pages begin. Sounds in the box of a film can't be told from films here. */
+const BEGINNINGS: [type: string, beginning: RegExp][] = [
+  ["image/png", /^\x89PNG/],
+  ["image/jpeg", /^\xff\xd8\xff/],
+  ["image/gif", /^GIF8/],
+  ["image/webp", /^RIFF.{4}WEBP/s],
+  ["image/avif", /^.{4}ftypavi[fs]/s],
+  ["image/svg+xml", /^(\xef\xbb\xbf)?\s*(<[?!][^>]*>\s*)*<svg[\s>]/],
+  ["video/quicktime", /^.{4}ftypqt/s],
+  ["video/mp4", /^.{4}ftyp(iso|mp4|M4V|avc|dash)/s],
+  ["video/webm", /^.E\xdf\xa3/s],
+  ["text/html", /^(\xef\xbb\xbf)?\s*<(!doctype html|html|head|body)[\s>]/i],
+];
+
+/**
+ * What a file is: what was told of it, unless the file itself tells of another kind. Many a server calls everything text,
+ * or nothing, and many a page that says why there is no picture comes as a picture.
+ */
+export function typeOf(bytes: Uint8Array, told: string): string {
+  const beginning = Buffer.from(bytes.subarray(0, BEGINNING)).toString("latin1");
+  const seen = BEGINNINGS.find(([, pattern]) => pattern.test(beginning))?.[0];
+  const kind = classifyProjectAsset("", told);
+  return seen && kind !== "audio" && kind !== classifyProjectAsset("", seen) ? seen : told;
+}
+
+export async function typeOfFile(path: string): Promise<string> {
+  const file = await open(path);
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(BEGINNING), 0, BEGINNING, 0);
+    return typeOf(buffer.subarray(0, bytesRead), "");
+  } finally {
+    await file.close();
+  }
+}
