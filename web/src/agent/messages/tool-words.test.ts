@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { APPROVAL_DENIED_REASON, FORM_SKIPPED } from "../../lib/agent/requests.ts";
 import { registerBuiltinNodeTypes } from "../../project/model/builtin-node-types.ts";
+import type { ToolItem } from "../transcript/types.ts";
 import { describeArguments, toolLabel, toolStatus } from "./tool-words.ts";
 
 beforeEach(() => registerBuiltinNodeTypes());
@@ -25,7 +26,7 @@ test("the telling arguments have lines of their own, and nothing of the rest is 
 
 const WAIT_HINT = "生成进行中再次触发会被拒绝（防重复计费），不要绕过状态查询直接重跑。";
 
-test.each([
+test.each<[toolName: string, output: string, label: string, status?: ToolItem["status"]]>([
   ["bash", "0 errors, 2 失败", "已完成"],
   ["read", "测试失败：1", "已完成"],
   ["bash", APPROVAL_DENIED_REASON, "已取消", "failed"],
@@ -55,6 +56,6 @@ test.each([
   ["canvas_import_attachment", "导入附件失败：附件句柄不存在或已过期", "失败"],
   ["memory_write", "错误：content 不能为空。", "失败"],
   ["canvas_run_generation", "无法确认画布是否已应用（超时）。生成可能仍在准备", "已记录"],
-] as const)("%s that answers %s reads %s", (toolName, output, label, status = "completed") => {
+])("%s that answers %s reads %s", (toolName, output, label, status = "completed") => {
   expect(toolStatus({ toolName, output, status }).label).toBe(label);
 });
