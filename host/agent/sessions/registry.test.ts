@@ -24,13 +24,6 @@ test("a conversation is answered, kept in one file and goes on after a restart",
     error: "模型未配置：请先调用 setModelConfig",
   });
   first.registry.setModelConfig(model.config);
-  await mkdir(join(home, "agent"), { recursive: true });
-  await writeFile(join(home, "agent/work"), "no folder");
-  expect(await first.registry.prompt(sessionId, "How many shots?")).toEqual({
-    ok: false,
-    error: expect.stringMatching(/^Agent 目录初始化失败：ENOTDIR/),
-  });
-  await rm(join(home, "agent/work"));
   expect(await first.registry.prompt(sessionId, "How many shots?")).toEqual({ ok: true });
 
   const events = first.sent.map(({ payload }) => payload as Event);
@@ -119,6 +112,27 @@ test("a prompt on its way is answered, though the next one finds the project's f
     "user: First",
     "assistant: There.",
   ]);
+  await registry.dispose();
+  await model.close();
+});
+
+test("without its folders the agent says so, and goes on once they can be made", async () => {
+  const home = await temporaryHome();
+  const model = await startModel({ say: "Here." });
+  const { registry } = startRegistry(home);
+  registry.setModelConfig(model.config);
+  const [conversations, work] = [join(home, "agent-sessions"), join(home, "agent/work")];
+  await mkdir(join(home, "agent"), { recursive: true });
+  await rm(conversations, { recursive: true, force: true });
+  for (const path of [conversations, work]) await writeFile(path, "no folder");
+
+  const lacksFolder = /^Agent 目录初始化失败：E/;
+  await expect(registry.createSession({ scope: CANVAS })).rejects.toThrow(lacksFolder);
+  await rm(conversations);
+  const { sessionId } = await registry.createSession({ scope: CANVAS });
+  expect(await registry.prompt(sessionId, "One")).toEqual({ ok: false, error: expect.stringMatching(lacksFolder) });
+  await rm(work);
+  expect(await registry.prompt(sessionId, "One")).toEqual({ ok: true });
   await registry.dispose();
   await model.close();
 });

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { createReadStream, type Stats } from "node:fs";
-import { mkdir, open, readdir, stat } from "node:fs/promises";
+import { open, readdir, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { fieldsOf, isFilledText, isText } from "#lib/agent/plain.ts";
 import { UNNAMED_SESSION } from "#lib/agent/session.ts";
@@ -9,6 +9,7 @@ import { rm } from "../../busy-files.ts";
 import { messageOf } from "../../channels.ts";
 import { type SessionHeader, SessionLines, type StoredEntry } from "./entry-rules.ts";
 import { type Summary, SummaryFile } from "./summary-file.ts";
+import { makeOwnFolder } from "./working-folder.ts";
 
 export const unknownSession = (sessionId: string) => new Error(`Agent 会话不存在：${sessionId}`);
 
@@ -65,7 +66,7 @@ export class SessionFiles {
       ...(history?.messages ?? []).map((message) => ({ type: "message", message })),
     ];
     const lines = [header, ...chained(entries, timestamp)].map((line) => `${JSON.stringify(line)}\n`);
-    await mkdir(this.folder, { recursive: true });
+    await makeOwnFolder(this.folder);
     const made = await open(file, "wx", 0o600);
     try {
       await made.writeFile(lines.join(""));

@@ -1,4 +1,3 @@
-import { mkdir } from "node:fs/promises";
 import { ATTACHMENTS_ENTRY, messageText } from "#lib/agent/entries.ts";
 import { typedPrompt } from "#lib/agent/prompt-lists.ts";
 import { UNNAMED_SESSION } from "#lib/agent/session.ts";
@@ -9,7 +8,7 @@ import { withoutRefusedPrompts } from "./refused-prompt.ts";
 import { endRuntime, type Running, type RuntimeOptions, staleSession, startRuntime } from "./running.ts";
 import { refreshStatus } from "./status.ts";
 import { createSessionToolSelection } from "./tool-selection.ts";
-import { findWorkspace } from "./working-folder.ts";
+import { findWorkspace, makeOwnFolder } from "./working-folder.ts";
 
 export interface TurnOptions extends RuntimeOptions {
   home: string;
@@ -46,9 +45,7 @@ export function createTurns(options: TurnOptions) {
     const found = workspace && (await findWorkspace(workspace, { home: options.home, mayMake }));
     if (state.workspacePath !== found) Object.assign(state, { workspacePath: found, memorySnapshot: undefined });
     if (found) return found;
-    await mkdir(ownFolder, { recursive: true }).catch((failure) => {
-      throw new Error(`Agent 目录初始化失败：${messageOf(failure)}`);
-    });
+    await makeOwnFolder(ownFolder);
     return ownFolder;
   }
 

@@ -1,7 +1,8 @@
-import { realpath, stat } from "node:fs/promises";
+import { mkdir, realpath, stat } from "node:fs/promises";
 import { isAbsolute } from "node:path";
 import { workspaceNow } from "../../assets/moved-home.ts";
 import { workspaceQueues } from "../../assets/workspace-queues.ts";
+import { messageOf } from "../../channels.ts";
 
 /** A project's folder as a conversation knows it from its beginning. */
 export interface Workspace {
@@ -29,6 +30,13 @@ export async function findWorkspace(
   if (found || !mayMake) return found;
   await workspaceQueues.place(path).catch(() => {});
   return realFolder(path);
+}
+
+/** For conversations and their work: without it there is neither. */
+export async function makeOwnFolder(folder: string): Promise<void> {
+  await mkdir(folder, { recursive: true }).catch((failure) => {
+    throw new Error(`Agent 目录初始化失败：${messageOf(failure)}`);
+  });
 }
 
 async function realFolder(path: string): Promise<string | undefined> {
