@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { sanitizeProjectAssetFileName } from "#lib/assets/names.ts";
 import type { ProjectAssetChange, ProjectAssetSource } from "#lib/assets/records.ts";
+import type { ProjectFileAssetRef } from "../../web/src/types/media.ts";
 import { StreamedBlob } from "../shell/streamed-blob.ts";
 import { hashBytes } from "./files.ts";
 import { createProjectAssetStore } from "./project-store.ts";
@@ -190,20 +191,27 @@ test("a restored file keeps its identity, and nothing is restored to another pla
   expect(await readdir(outside)).toEqual([]);
 });
 
-test("a file that a node names is listed again when the list is gone, under its own path alone; the list itself never", async () => {
+test("files that nodes name are listed again when the list is old or gone, for a sync too, and no others", async () => {
   const workspacePath = await temporaryFolder();
-  const { ref, record } = await write(workspacePath);
-  await rm(join(workspacePath, ".lumavane"), { recursive: true });
-  const others = [ref.relativePath.replace("/", "//"), ".lumavane/assets.json", ".lumavane/Assets.json"];
-  const readOthers = () =>
-    Promise.allSettled(
-      others.map((relativePath, at) => store.read({ workspacePath, ref: { ...ref, assetId: `${at}`, relativePath } })),
-    );
-  await readOthers();
-  const { bytes, sha256 } = record;
-  expect(await store.read({ workspacePath, ref })).toMatchObject({ record: { ...ref, bytes, sha256, kind: "image" } });
-  expect((await readOthers()).map(({ status }) => status)).toEqual(["rejected", "rejected", "rejected"]);
-  expect((await manifestOf(workspacePath)).assets).toMatchObject([ref]);
+  const [picture, photo] = [await write(workspacePath), await write(workspacePath, "Photo.JPEG")];
+  const list = join(workspacePath, ".lumavane/assets.json");
+  const older = JSON.stringify({ ...(await manifestOf(workspacePath)), assets: [picture.record] });
+  const find = (refs: ProjectFileAssetRef[]) => store.find(refs.map((ref) => ({ workspacePath, ref })));
+  await writeFile(list, older);
+  const { bytes, sha256 } = photo.record;
+  const mended = { ...photo.ref, bytes, sha256, kind: "image", mimeType: "image/jpeg", originalName: "Photo.jpeg" };
+  expect((await store.read({ workspacePath, ref: photo.ref })).record).toMatchObject(mended);
+
+  await rm(list);
+  await symlink(join(workspacePath, picture.ref.relativePath), join(workspacePath, "assets/link.png"));
+  await writeFile(join(workspacePath, "notes.txt"), "private");
+  const places = ["assets/link.png", "assets", "assets/../notes.txt", "notes.txt", ".lumavane/assets.json"];
+  const others = [...places, photo.ref.relativePath.replace("/", "//"), photo.ref.relativePath].map(
+    (relativePath, at) => ({ ...photo.ref, assetId: `${at}`, relativePath }),
+  );
+  expect(await find([photo.ref, photo.ref])).toMatchObject([mended, mended]);
+  expect(await find([picture.ref, ...others])).toMatchObject([picture.ref, ...others.map(() => null)]);
+  expect((await manifestOf(workspacePath)).assets).toMatchObject([photo.ref, picture.ref]);
 });
 
 test("edits from outside become one new revision, deletions and returns are told, own writes are not", async () => {

@@ -1,12 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { mkdir, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import {
-  classifyProjectAsset,
-  mimeTypeForName,
-  projectAssetDirectory,
-  sanitizeProjectAssetFileName,
-} from "#lib/assets/names.ts";
+import { classifyProjectAsset, projectAssetDirectory, sanitizeProjectAssetFileName } from "#lib/assets/names.ts";
 import type {
   AssetReadResult,
   AssetStatResult,
@@ -37,7 +32,6 @@ import {
 import {
   arrivalName,
   arrive,
-  digestAtRest,
   digestBytes,
   type FileDigest,
   importableFile,
@@ -46,14 +40,14 @@ import {
   newFileFromArrived,
   newFileFromBytes,
   newFileFromCopy,
-  nowIso,
   pathSegments,
   publish,
   removeLeftovers,
   sizeOfFile,
 } from "./files.ts";
 import { watchFolder } from "./folder-watcher.ts";
-import { MANIFEST_DIRECTORY, MANIFEST_RELATIVE_PATH, readProjectManifest, writeManifest } from "./manifest.ts";
+import { listAgain } from "./list-again.ts";
+import { MANIFEST_DIRECTORY, MANIFEST_RELATIVE_PATH, readProjectManifest } from "./manifest.ts";
 import { type Place, type WorkspaceQueues, workspaceQueues } from "./workspace-queues.ts";
 
 const ASSETS_ROOT = "assets";
@@ -90,37 +84,11 @@ export const refFromRecord = (record: ProjectAssetRecord): ProjectFileAssetRef =
 });
 const commit = (record: ProjectAssetRecord): ProjectAssetCommit => ({ record, ref: refFromRecord(record) });
 
-/** On many disks the case of a name makes no difference. */
-const isManifest = (relativePath: string) =>
-  pathSegments(relativePath).join("/").toLowerCase() === MANIFEST_RELATIVE_PATH;
-
-/** A cloud drive or a backup may have put an older list in place, or none: the file that a reference names is still there. */
-const listAgain = (workspacePath: string, ref: ProjectFileAssetRef, queues: WorkspaceQueues) =>
-  queues.run(workspacePath, async (workspace) => {
-    const { projectId, assetId, relativePath, revision } = ref;
-    // Written otherwise, the path of a listed file would pass for a free one.
-    if (isManifest(relativePath) || pathSegments(relativePath).join("/") !== relativePath) return;
-    const manifest = await readProjectManifest(workspace, projectId);
-    const isKnown = (record: ProjectAssetRecord) => record.assetId === assetId || record.relativePath === relativePath;
-    if (findRecord(manifest, isKnown)) return;
-    const digest = await digestAtRest(await resolveAssetPath(PROJECT_FILES, workspace, relativePath));
-    if (typeof digest === "string") return;
-    const originalName = relativePath.split("/").at(-1) ?? "";
-    const mimeType = mimeTypeForName(originalName);
-    const kind = classifyProjectAsset(originalName, mimeType);
-    const now = nowIso();
-    const record: ProjectAssetRecord = {
-      ...{ backend: "project-file", assetId, projectId, relativePath, revision, originalName, kind, mimeType },
-      ...digest,
-      ...{ createdAt: now, updatedAt: now, source: { type: "canvas-import" } },
-    };
-    await writeManifest(workspace, { ...manifest, assets: [...manifest.assets, record] });
-  });
-
-async function findProjectFile({ workspacePath, ref }: ProjectAssetReadInput, queues: WorkspaceQueues) {
+async function findProjectFile(input: ProjectAssetReadInput, queues: WorkspaceQueues) {
+  const { workspacePath, ref } = input;
   const workspace = await queues.current(workspacePath);
   const listed = await readProjectManifest(workspace, ref.projectId);
-  if (!findRecord(listed, ({ assetId }) => assetId === ref.assetId)) await listAgain(workspacePath, ref, queues);
+  if (!findRecord(listed, ({ assetId }) => assetId === ref.assetId)) await listAgain(input, queues);
   const found = await findFile(PROJECT_FILES, workspace, await readProjectManifest(workspace, ref.projectId), ref);
   if (found.record.projectId !== ref.projectId) throw new Error(`资产项目不匹配：${ref.assetId}`);
   return found;
@@ -147,8 +115,8 @@ function findRecords(files: readonly ProjectAssetReadInput[], queues: WorkspaceQ
     const folder = folders.get(key) ?? open(workspacePath, ref.projectId);
     folders.set(key, folder);
     const { workspace, records } = await folder;
-    const record = records.get(ref.assetId);
-    if (record?.relativePath !== ref.relativePath || record.projectId !== ref.projectId) return null;
+    const record = records.get(ref.assetId) ?? (await findProjectFile(file, queues)).record;
+    if (record.relativePath !== ref.relativePath || record.projectId !== ref.projectId) return null;
     const path = await resolveAssetPath(PROJECT_FILES, workspace, record.relativePath);
     const bytes = await sizeOfFile(path);
     if (bytes === undefined) return null;
@@ -267,7 +235,8 @@ export function createProjectAssetStore(queues: WorkspaceQueues = workspaceQueue
     create: (target: string) => NewFile,
     arrival?: Arrival,
   ): Promise<ProjectAssetCommit> {
-    if (isManifest(input.relativePath)) {
+    // On many disks the case of a name makes no difference.
+    if (pathSegments(input.relativePath).join("/").toLowerCase() === MANIFEST_RELATIVE_PATH) {
       throw new Error(`目标路径是资产索引，拒绝恢复：${input.relativePath}`);
     }
     return queues.run(arrival?.place ?? input.workspacePath, (workspace) =>
