@@ -78,22 +78,9 @@ const byPlace = (manifest: ProjectAssetManifest | undefined): ReadonlyMap<string
   new Map(listedFiles(manifest ?? { assets: [] }).map((record) => [placeOf(record), record]));
 
 /**
- * Whether the lists know the copy as the newer one: a file from a backup has an older date. They know nothing when the
- * other one was edited while nobody watched.
+ * Whether the copy stays. Dates may come from a backup: where the lists say otherwise, they are right about a file that
+ * wasn't edited while nobody watched.
  */
-async function isListedNewer(
-  copy: string,
-  original: string,
-  listed: ProjectAssetRecord | undefined,
-  own: ProjectAssetRecord | undefined,
-): Promise<boolean | undefined> {
-  if (!listed || listed.assetId !== own?.assetId || listed.updatedAt === own.updatedAt) return undefined;
-  const isNewer = listed.updatedAt > own.updatedAt;
-  const [older, { sha256 }] = isNewer ? [original, own] : [copy, listed];
-  return (await digestFile(older)).sha256 === sha256 ? isNewer : undefined;
-}
-
-/** What older versions of the program left half when they were ended is newer by its time, and holds nothing of its own. */
 async function isNewer(
   copy: string,
   original: string,
@@ -102,9 +89,14 @@ async function isNewer(
 ): Promise<boolean> {
   const [there, from] = await Promise.all([stat(copy).catch(() => undefined), stat(original)]);
   if (!there?.isFile()) return false;
-  const isKnown = await isListedNewer(copy, original, listed, own);
-  if (isKnown !== undefined) return isKnown;
-  if (there.mtimeMs <= from.mtimeMs) return false;
+  const isLater = there.mtimeMs > from.mtimeMs;
+  if (listed && own && listed.assetId === own.assetId) {
+    const isListedLater = listed.updatedAt > own.updatedAt;
+    const [older, { sha256 }] = isListedLater ? [original, own] : [copy, listed];
+    if (isLater !== isListedLater && (await digestFile(older)).sha256 === sha256) return isListedLater;
+  }
+  if (!isLater) return false;
+  // What older versions of the program left half when they were ended is newer by its time, and holds nothing of its own.
   if (there.size >= from.size || there.size === listed?.bytes) return true;
   const [half, whole] = await Promise.all([copy, original].map((path) => digestFile(path, there.size)));
   return half?.sha256 !== whole?.sha256;

@@ -334,9 +334,9 @@ test("a project that has a whole disk for itself takes nothing into the empty fo
 test("a move back into a folder that was used since replaces nothing newer there, and lists what is there", async () => {
   const { home, store, source, write, move } = await setUp();
   const refs = await Promise.all(
-    ["new", "old", "half", "edited", "backup"].map((name) => write(source, `${name}.txt`)),
+    ["new", "old", "half", "edited", "backup", "unseen"].map((name) => write(source, `${name}.txt`)),
   );
-  const [newer, older, half, edited, backup] = refs.map(({ ref }) => ref) as [Ref, Ref, Ref, Ref, Ref];
+  const [newer, older, half, edited, backup, unseen] = refs.map(({ ref }) => ref) as [Ref, Ref, Ref, Ref, Ref, Ref];
   for (const name of ["footage", "sounds"]) await symlink(home, join(source, name));
   const target = await move(join(home, "disk"));
   const own = (await write(target, "own.txt")).ref;
@@ -351,6 +351,8 @@ test("a move back into a folder that was used since replaces nothing newer there
     await store.refresh({ workspacePath: folder, ref });
   }
   // Nobody watched.
+  await writeFile(at(source, unseen), "from a backup");
+  await utimes(at(source, unseen), 0, 0);
   await writeFile(at(target, edited), "Edited.txt");
   await writeFile(at(target, half), "ha");
   await writeFile(at(source, older), "older no more");
@@ -374,6 +376,7 @@ test("a move back into a folder that was used since replaces nothing newer there
     expect(Buffer.from(bytes as Uint8Array).toString()).toBe(text);
     expect(record).toMatchObject(digestBytes(Buffer.from(text)));
   }
+  expect(await readFile(at(target, unseen), "utf8")).toBe("from a backup");
   expect(await readFile(join(target, "notes/a.txt"), "utf8")).toBe("a");
   expect(await Promise.all(["footage", "sounds"].map((name) => readlink(join(target, name))))).toEqual([
     home,
