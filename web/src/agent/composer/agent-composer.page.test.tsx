@@ -97,9 +97,12 @@ test("what is typed behind / is marked; the list that its button opens stays as 
   expect(marks()).toEqual(["fi", "Fi", "fi"]);
   await userEvent.keyboard("{ArrowDown}");
   await expect.element(option).toHaveAttribute("aria-selected", "true");
+  await expect.element(box).toHaveAttribute("aria-activedescendant", option.element().id);
   await userEvent.keyboard("{Escape}{Backspace}{Backspace}{Backspace}");
 
-  await page.getByRole("button", { name: "选择 Skill" }).click();
+  // A second press takes the focus from the text for a moment.
+  for (let press = 0; press < 2; press += 1) await page.getByRole("button", { name: "选择 Skill" }).click();
+  await new Promise((resolve) => setTimeout(resolve, 200));
   await userEvent.keyboard("see /x");
   await expect.element(option).toBeVisible();
   await userEvent.keyboard("{ArrowDown}{Enter}");

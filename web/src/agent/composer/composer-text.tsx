@@ -189,6 +189,7 @@ export function ComposerText({
         label={placeholder}
         placeholder={placeholder}
         disabled={disabled}
+        {...picker.boxProps}
         className={cn(
           "max-h-60 px-1.5 pt-1 leading-relaxed",
           roomy ? "min-h-24 text-[15px]" : "min-h-12 text-[13.5px]",

@@ -1,5 +1,5 @@
 import type { LucideIcon } from "lucide-react";
-import { type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
+import { type ReactNode, type RefObject, useEffect, useId, useRef, useState } from "react";
 import { searchable } from "../../lib/composed.ts";
 import { AnchoredPopover } from "./anchored-popover.tsx";
 import { cn } from "./cn.ts";
@@ -57,6 +57,8 @@ export interface MentionPicker {
   isPinned(): boolean;
   /** Sees each key before the text box does; true when the key was the list's. */
   takeKey(event: KeyboardEvent): boolean;
+  /** For the text box of a menu: with them a reader of the screen speaks the row that the keys have gone to. */
+  boxProps: { "aria-controls"?: string; "aria-activedescendant"?: string };
   /** To be drawn anywhere beside the text box. */
   list: ReactNode;
 }
@@ -101,11 +103,13 @@ export function useMentionPicker<M extends Mention>({
     return { rows, row: Math.min(now.current.row, rows.length - 1) };
   };
 
+  const listId = useId();
   const isOpen = shown.query !== null;
   useEffect(() => {
     const element = anchor.current;
     if (!isOpen || !element) return;
     let closing: ReturnType<typeof setTimeout> | undefined;
+    const stay = () => clearTimeout(closing);
     const leave = ({ relatedTarget }: FocusEvent) => {
       if (relatedTarget instanceof Node && element.contains(relatedTarget)) return;
       closing = setTimeout(() => {
@@ -114,14 +118,17 @@ export function useMentionPicker<M extends Mention>({
       }, CLOSE_DELAY);
     };
     element.addEventListener("focusout", leave);
+    element.addEventListener("focusin", stay);
     return () => {
-      clearTimeout(closing);
+      stay();
       element.removeEventListener("focusout", leave);
+      element.removeEventListener("focusin", stay);
     };
   }, [anchor, isOpen]);
 
   const matches = matching(groups, shown.query);
   const all = matches.flatMap(({ mentions }) => mentions);
+  const row = Math.min(shown.row, all.length - 1);
   const marked = menu?.showsQuery ? shown.query?.trim() : "";
   return {
     type(query) {
@@ -130,6 +137,10 @@ export function useMentionPicker<M extends Mention>({
     },
     pin: () => show({ ...now.current, isPinned: true }),
     isPinned: () => now.current.isPinned,
+    boxProps:
+      menu && all.length > 0
+        ? { "aria-controls": listId, ...(row >= 0 && { "aria-activedescendant": `${listId}-${row}` }) }
+        : {},
     takeKey(event) {
       if (now.current.query === null || isImeComposing(event)) return false;
       const { rows, row } = rowsNow();
@@ -163,9 +174,9 @@ export function useMentionPicker<M extends Mention>({
         {menu && all.length === 0 && <p className="px-2 pt-1 pb-2 text-(--canvas-muted) text-[13px]">{menu.empty}</p>}
         <MentionList
           groups={matches}
-          active={all[Math.min(shown.row, all.length - 1)]}
+          active={all[row]}
           onChoose={choose}
-          menuTitle={menu?.title}
+          menu={menu && { id: listId, title: menu.title }}
           marked={marked}
         />
       </AnchoredPopover>
@@ -182,7 +193,7 @@ interface MentionListProps<M extends Mention> {
   groups: readonly MentionGroup<M>[];
   active: M | undefined;
   onChoose: (mention: M) => void;
-  menuTitle: string | undefined;
+  menu: { id: string; title: string } | undefined;
   marked: string | undefined;
 }
 
@@ -227,7 +238,7 @@ function MentionRows<M extends Mention>({
   mentions,
   active,
   onChoose,
-  menuTitle,
+  menu,
   marked,
 }: Omit<MentionListProps<M>, "groups"> & { mentions: readonly M[] }) {
   const list = useRef<HTMLDivElement>(null);
@@ -246,7 +257,7 @@ function MentionRows<M extends Mention>({
   return (
     <div
       ref={list}
-      {...(menuTitle && { role: "listbox", "aria-label": menuTitle })}
+      {...(menu && { id: menu.id, role: "listbox", "aria-label": menu.title })}
       className="relative"
       style={{ height: mentions.length * ROW_HEIGHT }}
     >
@@ -256,8 +267,14 @@ function MentionRows<M extends Mention>({
           ref={mention === active ? activeRow : undefined}
           type="button"
           tabIndex={-1}
-          {...(menuTitle
-            ? { role: "option", "aria-selected": mention === active }
+          {...(menu
+            ? {
+                id: `${menu.id}-${row}`,
+                role: "option",
+                "aria-selected": mention === active,
+                "aria-posinset": row + 1,
+                "aria-setsize": mentions.length,
+              }
             : { "aria-current": mention === active })}
           className={cn(
             "absolute inset-x-0 flex w-full items-center gap-2 rounded-lg px-2 text-left hover:bg-(--canvas-hover)",

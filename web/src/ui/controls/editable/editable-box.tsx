@@ -14,7 +14,14 @@ export interface EditableBoxProps
   extends EditableOptions,
     Pick<
       ComponentProps<"div">,
-      "onClick" | "onFocus" | "onBlur" | "onPasteCapture" | "onPointerOver" | "onPointerLeave"
+      | "onClick"
+      | "onFocus"
+      | "onBlur"
+      | "onPasteCapture"
+      | "onPointerOver"
+      | "onPointerLeave"
+      | "aria-controls"
+      | "aria-activedescendant"
     > {
   value: string;
   /** The accessible name. */
