@@ -121,17 +121,18 @@ export async function loadPlayableMeta(url: string, mimeType: string, signal?: A
 export async function measurePlayable(file: Blob, signal?: AbortSignal): Promise<PlayableMeta> {
   const isFilm = file.type.startsWith("video/");
   if (!isFilm && !file.type.startsWith("audio/")) return {};
-  const { width, height, seconds = 0 } = await readMediaHeader(file);
+  const within = (ms: number) => AbortSignal.any([AbortSignal.timeout(ms), ...(signal ? [signal] : [])]);
+  const { width, height, seconds = 0 } = await readMediaHeader(file, within(META_TIMEOUT));
   const durationMs = Math.round(seconds * 1000);
   const told: PlayableMeta = {
     ...(isFilm && width && height && { width, height }),
     ...(durationMs > 0 && durationMs < Infinity && { durationMs }),
   };
   if (told.durationMs && (told.width || !isFilm)) return told;
-  const limit = AbortSignal.timeout(document.hidden ? HIDDEN_META_TIMEOUT : META_TIMEOUT);
   const url = URL.createObjectURL(file);
   try {
-    return { ...(await loadPlayableMeta(url, file.type, signal ? AbortSignal.any([signal, limit]) : limit)), ...told };
+    const limit = within(document.hidden ? HIDDEN_META_TIMEOUT : META_TIMEOUT);
+    return { ...(await loadPlayableMeta(url, file.type, limit)), ...told };
   } catch (error) {
     if (signal?.aborted) throw error;
     return { ...(isFilm && DEFAULT_FRAME), ...told };

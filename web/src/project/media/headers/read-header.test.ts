@@ -5,8 +5,16 @@ import { readMediaHeader } from "./read-header.ts";
 const bytesOf = (name: string) => readFileSync(new URL(`samples/${name}`, import.meta.url));
 /** Width, height and milliseconds. */
 async function read(...parts: BlobPart[]) {
-  const { width, height, seconds } = await readMediaHeader(new Blob(parts));
+  const { width, height, seconds } = await readMediaHeader(new Blob(parts), new AbortController().signal);
   return [width, height, seconds && Math.round(seconds * 1000)];
+}
+
+/** As a browser records it: nothing stands where the length was, nor where the list of places is. */
+function recorded(): Buffer<ArrayBuffer> {
+  const film = Buffer.from(bytesOf("wide.webm"));
+  film.set([0xec, 0x89], film.indexOf("4489", 0, "hex"));
+  film.set([0xec, 0x8d, 0x81], film.indexOf("4dbb8c53ab841c53bb6b", 0, "hex"));
+  return film;
 }
 
 test.for([
@@ -29,10 +37,17 @@ test.for([
 });
 
 test("a film that a browser has recorded tells no length, and has one", async () => {
-  const film = bytesOf("wide.webm");
-  // Nothing stands where the length was.
-  film.set([0xec, 0x89], film.indexOf("4489", 0, "hex"));
-  expect(await read(film)).toEqual([85, 36, 600]);
+  expect(await read(recorded())).toEqual([85, 36, 600]);
+});
+
+test("who has waited long enough for the end of a long recording knows its size", async () => {
+  const film = recorded();
+  const long = new Blob([film]);
+  // The rest takes its time.
+  const begun = (start: number) =>
+    new ReadableStream({ start: (out) => out.enqueue(new Uint8Array(film.subarray(start, 500))) });
+  long.slice = (start = 0, end) => Object.assign(new Blob([film]).slice(start, end), { stream: () => begun(start) });
+  expect(await readMediaHeader(long, AbortSignal.timeout(100))).toEqual({ width: 85, height: 36 });
 });
 
 test("a cut, empty or foreign file tells nothing, or what is left of it", async () => {
@@ -43,5 +58,6 @@ test("a cut, empty or foreign file tells nothing, or what is left of it", async 
   const sound = bytesOf("bare.mp3");
   expect(await read(sound.subarray(0, 1104))).toEqual([undefined, undefined, 264]);
   expect(await read(sound.subarray(0, 300), new Uint8Array(5000))).toEqual([undefined, undefined, 96]);
-  expect(await readMediaHeader(new Blob([sound], { type: "video/mpeg" }))).toEqual({});
+  // An old film, between whose pictures there are pieces of sound.
+  expect(await read(Buffer.from("000001ba", "hex"), new Uint8Array(2000), sound)).toEqual(nothing);
 });
