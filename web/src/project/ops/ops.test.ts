@@ -182,8 +182,12 @@ test("a picture that is chosen from a stack brings its file and its shape along,
     { position: { x: 25 }, width: 50, metadata: { content: "blob:2", storageKey: "image:2", primaryImageId: "2" } },
     { metadata: { content: "2", primaryTextId: "2" } },
   ]);
-  const failed = applyCanvasAgentOps(state, [{ type: "update_node", id: "stack", metadata: { primaryImageId: "3" } }]);
-  expect(failed.receipts[0]?.reason).toBe("metadata 中这些字段的值无效：primaryImageId");
+  const { next: written, receipts } = applyCanvasAgentOps(state, [
+    { type: "update_node", id: "stack", metadata: { primaryImageId: "3" } },
+    { type: "update_node", id: "texts", metadata: { primaryTextId: "2", content: "new" } },
+  ]);
+  expect(receipts[0]?.reason, "it has failed").toBe("metadata 中这些字段的值无效：primaryImageId");
+  expect(written.nodes[1]?.metadata).toMatchObject({ content: "new", texts: [{ content: "1" }, { content: "new" }] });
 });
 
 /** What becomes of a node whose metadata an operation changes, and what its receipt says. */
