@@ -140,17 +140,18 @@ test.each([
   expect([colourAt(bytes, 4, 4), colourAt(bytes, width - 4, 192 - width - 4)]).toEqual([first, last]);
 });
 
-test("black writing on nothing stays readable", async () => {
+test.each([
+  ["black", 0, 5],
+  ["white", 5, 0],
+])("%s writing on nothing stays readable", async (_, writing, ground) => {
+  const ink = writing * 51;
   const png = corners([
-    [0, 0, 0, 255],
+    [ink, ink, ink, 255],
     [0, 0, 0, 0],
   ]).get_bytes();
   const large = Buffer.concat([png, Buffer.alloc(20_000)]);
   const { bytes } = await viewPicture(large);
-  expect([colourAt(bytes, 4, 4), colourAt(bytes, 120, 4)]).toEqual([
-    [0, 0, 0],
-    [5, 5, 5],
-  ]);
+  expect([colourAt(bytes, 4, 4), colourAt(bytes, 120, 4)]).toEqual([Array(3).fill(writing), Array(3).fill(ground)]);
 });
 
 test("a picture that was made for the agent is kept for the user alone", async () => {

@@ -1,7 +1,8 @@
 import { parentPort, workerData } from "node:worker_threads";
 import { PhotonImage, resize, SamplingFilter } from "@silvia-odwyer/photon-node";
-import { orientationOf, upright } from "./orientation.ts";
+import { orientationOf, typeSeenByModels, vanishesOnWhite } from "#lib/pictures.ts";
 import type { PictureDetail, PictureView } from "./pictures.ts";
+import { upright } from "./upright.ts";
 
 /**
  * A thread of its own: makes one picture small enough for a model to look at. Packing and unpacking take long, and the
@@ -11,33 +12,28 @@ const MAX_EDGE = 2048;
 const SMALL_EDGE = 1024;
 const TARGET_BYTES = 512_000;
 
-/** Formats that every model with eyes can read, by how their files begin. */
-const SEEN_BY_MODELS: [type: string, beginning: RegExp][] = [
-  ["image/png", /^\x89PNG/],
-  ["image/jpeg", /^\xff\xd8\xff/],
-  ["image/webp", /^RIFF.{4}WEBP/s],
-];
-
 function view(original: Uint8Array, detail: PictureDetail): PictureView {
-  const picture = PhotonImage.new_from_byteslice(original);
+  const decoded = PhotonImage.new_from_byteslice(original);
   const orientation = orientationOf(original);
-  const [width, height] = [picture.get_width(), picture.get_height()];
+  const [width, height] = [decoded.get_width(), decoded.get_height()];
   const edge = Math.max(width, height);
-  const beginning = Buffer.from(original.subarray(0, 16)).toString("latin1");
-  const mimeType = SEEN_BY_MODELS.find(([, pattern]) => pattern.test(beginning))?.[0];
-
-  const draw = (longest: number, quality: number): PictureView => {
-    const scale = Math.min(1, longest / edge);
-    const size = [width, height].map((length) => Math.max(1, Math.round(length * scale))) as [number, number];
-    const scaled = scale < 1 ? resize(picture, ...size, SamplingFilter.Lanczos3) : picture;
-    const drawn = upright(onWhite(scaled.get_raw_pixels()), ...size, orientation);
-    const bytes = new PhotonImage(drawn.pixels, drawn.width, drawn.height).get_bytes_jpeg(quality);
-    return { bytes, mimeType: "image/jpeg", width: drawn.width, height: drawn.height, transformed: true };
-  };
+  const mimeType = typeSeenByModels(original);
 
   const turned = orientation > 4;
   const size = turned ? { width: height, height: width } : { width, height };
   if (mimeType && detail === "original") return { bytes: original, mimeType, ...size, transformed: false };
+
+  const picture =
+    mimeType === "image/jpeg" ? decoded : new PhotonImage(onGround(decoded.get_raw_pixels()), width, height);
+  const draw = (longest: number, quality: number): PictureView => {
+    const scale = Math.min(1, longest / edge);
+    const size = [width, height].map((length) => Math.max(1, Math.round(length * scale))) as [number, number];
+    const scaled = scale < 1 ? resize(picture, ...size, SamplingFilter.Lanczos3) : picture;
+    const drawn = upright(scaled.get_raw_pixels(), ...size, orientation);
+    const bytes = new PhotonImage(drawn.pixels, drawn.width, drawn.height).get_bytes_jpeg(quality);
+    return { bytes, mimeType: "image/jpeg", width: drawn.width, height: drawn.height, transformed: true };
+  };
+
   let made = draw(MAX_EDGE, 80);
   if (made.bytes.length > TARGET_BYTES) made = draw(MAX_EDGE, 60);
   if (made.bytes.length > TARGET_BYTES) made = draw(SMALL_EDGE, 70);
@@ -48,13 +44,14 @@ function view(original: Uint8Array, detail: PictureDetail): PictureView {
     : made;
 }
 
-/** JPEG knows no transparency: dark writing on nothing would become dark on black. */
-function onWhite(pixels: Uint8Array): Uint8Array {
+/** JPEG knows no transparency: dark writing on nothing would become dark on black, and a white logo white on white. */
+function onGround(pixels: Uint8Array): Uint8Array {
+  const ground = vanishesOnWhite(pixels) ? 0 : 255;
   for (let at = 0; at < pixels.length; at += 4) {
     const alpha = pixels[at + 3] ?? 255;
     if (alpha === 255) continue;
     for (let colour = at; colour < at + 3; colour += 1) {
-      pixels[colour] = 255 + (((pixels[colour] ?? 0) - 255) * alpha) / 255;
+      pixels[colour] = ground + (((pixels[colour] ?? 0) - ground) * alpha) / 255;
     }
     pixels[at + 3] = 255;
   }

@@ -1,6 +1,6 @@
 import { canvasHost } from "../../canvas/open/canvas-host.ts";
-import { encodeReferenceImage, encodeViewImage } from "../../generation/references/encode-reference.ts";
-import { isSeenByModels, SEEN_BY_MODELS } from "../../generation/references/seen-by-models.ts";
+import { encodeViewImage, pictureForModels } from "../../generation/references/encode-reference.ts";
+import { seenByModels } from "../../generation/references/seen-by-models.ts";
 import type { CanvasImageAnswer, CanvasImageRequest } from "../../lib/desktop/agent.ts";
 import { measurePicture } from "../../project/media/media-meta.ts";
 import { captureModel3dViews, MODEL3D_VIEW_IDS } from "../../project/media/model3d-views.ts";
@@ -59,16 +59,13 @@ async function readFile({ content, mimeType, ...kept }: Picture): Promise<Blob> 
 
 const measure = async (blob: Blob) => ({ blob, ...((await measurePicture(blob)) ?? { width: 0, height: 0 }) });
 
-/** "original" is the file itself, unless no model could read it: it would stay in the conversation and spoil it. */
+/** "original" is the file itself, unless a model would see something else in it than the user, or nothing. */
 const prepare = async (blob: Blob, detail: CanvasImageRequest["detail"]) =>
-  detail === "high"
-    ? encodeViewImage(blob)
-    : measure((await isSeenByModels(blob)) ? blob : await encodeReferenceImage(blob));
+  detail === "high" ? encodeViewImage(blob) : measure(await pictureForModels(blob));
 
 /** A file of the project that goes out as it is. The host has it at hand: through the page it would take three copies. */
-function fileOf({ assetRef, mimeType = "", width = 0, height = 0, bytes = 0 }: Picture, detail: string) {
-  const isAsked = detail === "original" && assetRef?.backend === "project-file" && SEEN_BY_MODELS.includes(mimeType);
-  const workspacePath = isAsked && recordedWorkspace(assetRef.projectId);
+function fileOf({ assetRef, width = 0, height = 0, bytes = 0 }: Picture, mimeType: string) {
+  const workspacePath = assetRef?.backend === "project-file" && recordedWorkspace(assetRef.projectId);
   if (!workspacePath) return undefined;
   const state = { sizeBytes: bytes, transformed: false, oversized: bytes > OVERSIZED_BYTES };
   return { file: { workspacePath, ref: assetRef }, mimeType, width, height, ...state };
@@ -87,7 +84,8 @@ export async function readCanvasImage(request: CanvasImageRequest): Promise<Canv
     const named = { nodeId, ...(picture.imageId && { imageId: picture.imageId }), title: node.title };
     const source = await readFile(picture);
     if (!source.type.startsWith("image/")) return refuse("agent.canvasImage.readFailed", { nodeId });
-    const file = (await isSeenByModels(source)) && fileOf(picture, detail);
+    const original = detail === "original" ? await seenByModels(source) : undefined;
+    const file = original && fileOf(picture, original.type);
     if (file) return { ok: true, image: { ...named, ...file } };
     const { blob, width, height } = await prepare(source, detail);
     return {

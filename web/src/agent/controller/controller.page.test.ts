@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { DEFAULT_AI_CONFIG } from "../../generation/config/defaults.ts";
 import { useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
+import { decodeBase64 } from "../../lib/base64.ts";
 import type { AgentSessionEntry, AgentSessionSummary, Outcome } from "../../lib/desktop/agent.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
@@ -356,10 +357,10 @@ test("old conversations are forgotten only once the host has them", async () => 
   expect([localStorage.getItem(key), sessions().sessions]).toEqual([null, [imported]]);
 });
 
-test("a picture in a form that not every model reads goes out as a JPEG", async () => {
+test("a picture goes out under its real type, as a JPEG when not every model reads that", async () => {
   const bitmap = new OffscreenCanvas(40, 20);
   bitmap.getContext("2d")?.fillRect(0, 0, 9, 9);
-  const png = await bitmap.convertToBlob({ type: "image/png" });
+  const png = await bitmap.convertToBlob();
   const attachment = (name: string, file: Blob): PromptAttachment => ({
     id: name,
     name,
@@ -367,14 +368,16 @@ test("a picture in a form that not every model reads goes out as a JPEG", async 
     mimeType: file.type,
     file,
   });
+  const gif = decodeBase64("R0lGODlhAQABAAAAACwAAAAAAQABAAACAkQBADs=");
   const files = [
     attachment("a.png", png),
-    ...["bmp", "gif"].map((kind) => attachment(`b.${kind}`, new Blob([png], { type: `image/${kind}` }))),
+    attachment("b.bmp", new Blob([png], { type: "image/bmp" })),
+    attachment("b.gif", new Blob([gif], { type: "image/gif" })),
   ];
   const { images, shown } = await sendFiles(files, { projectId: "p", canvasId: canvases[0] });
   expect(images?.map(({ mimeType, data }) => [mimeType, data.slice(0, 4)])).toEqual([
     ["image/png", "iVBO"],
-    ["image/jpeg", "/9j/"],
+    ["image/png", "iVBO"],
     ["image/jpeg", "/9j/"],
   ]);
   expect(shown.map(({ name, assetRef }) => [name, assetRef?.backend])).toEqual([
@@ -382,10 +385,6 @@ test("a picture in a form that not every model reads goes out as a JPEG", async 
     ["b.bmp", "indexeddb"],
     ["b.gif", "indexeddb"],
   ]);
-
-  const misnamed = attachment("c.jpg", new Blob([png], { type: "image/jpeg" }));
-  const sent = await sendFiles([misnamed], { projectId: "p", canvasId: canvases[0] });
-  expect(sent.images?.[0]?.data.slice(0, 4)).toBe("/9j/");
 });
 
 test("the first prompt names an unnamed canvas, unless the user was faster", async () => {

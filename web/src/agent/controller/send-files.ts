@@ -1,5 +1,5 @@
 import { encodeReferenceImage } from "../../generation/references/encode-reference.ts";
-import { isSeenByModels } from "../../generation/references/seen-by-models.ts";
+import { seenByModels } from "../../generation/references/seen-by-models.ts";
 import { readFileAsDataUrl } from "../../generation/shared/files.ts";
 import type { AgentAttachmentKind, AgentProjectFile, AgentPromptInput } from "../../lib/desktop/agent.ts";
 import { type CanvasAssetTarget, storeCanvasImage, storeCanvasMedia } from "../../project/media/project-assets.ts";
@@ -65,10 +65,9 @@ const LARGEST = 3_500_000;
 
 /** A picture that a service refuses would stay in the conversation, and have every later prompt refused. */
 async function pictureFor(file: Blob): Promise<NonNullable<Parts["images"]>[number]> {
-  const fits = file.size <= LARGEST && (await isSeenByModels(file));
+  const seen = file.size <= LARGEST ? await seenByModels(file) : undefined;
   // Without its type a JPEG is drawn anew, however few pixels it has.
-  const drawn = file.type === "image/jpeg" ? new Blob([file]) : file;
-  const picture = fits ? file : await encodeReferenceImage(drawn);
+  const picture = seen ?? (await encodeReferenceImage(file.type === "image/jpeg" ? new Blob([file]) : file));
   const dataUrl = await readFileAsDataUrl(picture);
   return { type: "image", data: dataUrl.slice(dataUrl.indexOf(",") + 1), mimeType: picture.type };
 }

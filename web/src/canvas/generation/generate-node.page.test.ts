@@ -117,7 +117,7 @@ test("whoever writes about a drawing gets a picture that models can read", async
   host.setNodes((nodes) => [...nodes, drawing]);
   host.setConnections(() => [{ id: "line", fromNodeId: drawing.id, toNodeId: nodeId }]);
   await generateFromNode(host, nodeId, "text", "What is it?");
-  expect(JSON.stringify(await user.requests())).toContain("data:image/png;base64,");
+  expect(JSON.stringify(await user.requests())).toContain("data:image/jpeg;base64,");
   close();
 });
 

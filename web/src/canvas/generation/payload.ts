@@ -3,6 +3,7 @@ import { validateAutodlRequest } from "../../generation/adapters/autodl/request.
 import { prepareFalRequest } from "../../generation/adapters/fal/prepare.ts";
 import { usesPlan } from "../../generation/config/model-config.ts";
 import { getModelName } from "../../generation/config/model-refs.ts";
+import { compressReferenceImages } from "../../generation/references/compress-references.ts";
 import { unknownReferences } from "../../generation/shared/errors.ts";
 import { readFileAsDataUrl } from "../../generation/shared/files.ts";
 import { chooseManagedModel } from "../../generation/sources/managed-catalog.ts";
@@ -145,7 +146,9 @@ export async function preparePayload(
     return { prompt, context, images: request.referenceImages, prepared };
   }
   const images = await Promise.all(request.referenceImages.map((file) => readPicture(file, signal)));
-  // Those for pictures and films are drawn anew on their way, upright.
+  // Those for pictures and films are drawn anew on their way.
   if (mode !== "text") return { prompt, context, images };
-  return { prompt, context, images: await Promise.all(images.map((file) => readUpright(file, signal))) };
+  const urls = images.map(({ dataUrl = "" }) => dataUrl);
+  const seen = await compressReferenceImages(config, urls, { signal, onlyUnseen: true });
+  return { prompt, context, images: images.map((file, i) => ({ ...file, dataUrl: seen[i] ?? "" })) };
 }

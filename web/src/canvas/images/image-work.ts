@@ -1,6 +1,5 @@
-import { isTurned } from "../../generation/references/declared-turn.ts";
 import { drawLines, isMadeOfLines } from "../../generation/references/draw-lines.ts";
-import { isSeenByModels, SEEN_BY_MODELS } from "../../generation/references/seen-by-models.ts";
+import { seenByModels } from "../../generation/references/seen-by-models.ts";
 import type { Size } from "../../types/canvas.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import type {
@@ -104,14 +103,9 @@ export const measureImage = async (file: Blob): Promise<Size> => inWorker(await 
 
 /** The file itself, when every service sees in it what the page shows; otherwise a copy of the same size. */
 export async function uprightImage(file: Blob): Promise<Blob> {
-  if (await isSeenByModels(file)) return file;
-  // Often only its name is wrong. Drawn anew, a photo would have ten times its size.
-  for (const type of SEEN_BY_MODELS) {
-    const named = new Blob([file], { type });
-    if (await isSeenByModels(named)) return named;
-  }
-  const type = (await isTurned(file)) ? "image/jpeg" : "image/png";
-  return inWorker(await sourceOf(file), { kind: "upright", type });
+  // As a PNG, a photo would have ten times its size.
+  const type = file.type === "image/jpeg" ? file.type : "image/png";
+  return (await seenByModels(file)) ?? inWorker(await sourceOf(file), { kind: "upright", type });
 }
 
 /** A small WebP copy of exactly that size. At an address, which no drawing may have, the file is read in the worker. */

@@ -3,7 +3,12 @@ import { downloadRemoteMedia } from "../../project/media/remote-download.ts";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { DEFAULT_AI_CONFIG } from "../config/defaults.ts";
 import { readFileAsDataUrl } from "../shared/files.ts";
-import { compressReferenceFiles, compressReferenceImages, hasMaskParam } from "./compress-references.ts";
+import {
+  type CompressOptions,
+  compressReferenceFiles,
+  compressReferenceImages,
+  hasMaskParam,
+} from "./compress-references.ts";
 import { createLimiter } from "./limiter.ts";
 import { createReferenceImageSession, withReferenceImageSession } from "./session.ts";
 
@@ -28,21 +33,46 @@ test("a small JPEG stays as it is, and a compressed copy that comes back is know
   expect(await compressReferenceImages(config, [smaller])).toEqual([smaller]);
 });
 
-test("a model sees what the user sees: a photo that asks to be turned, a JPEG by name alone, a drawing", async () => {
-  const lying = await downloadRemoteMedia(await picture(40, 30, "image/jpeg"));
-  // The note of a camera that was turned.
+/** A picture of 40 by 30 pixels whose camera was turned. */
+async function lyingPhoto(): Promise<string> {
+  const photo = await downloadRemoteMedia(await picture(40, 30, "image/jpeg"));
   const note = "ffe10022457869660000" + "4d4d002a00000008" + "0001" + "0112000300000001" + "00060000" + "00000000";
   const turn = Uint8Array.from(note.match(/../g) ?? [], (byte) => Number.parseInt(byte, 16));
-  const turned = new Blob([lying.slice(0, 2), turn, lying.slice(2)], { type: "image/jpeg" });
-  const png = (await picture(40, 30, "image/png")).replace("image/png", "image/jpeg");
-  const words = '<foreignObject width="40" height="30"><p xmlns="http://www.w3.org/1999/xhtml">Hi</p></foreignObject>';
-  const lines = `<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30">${words}</svg>`;
-  const drawing = `data:image/svg+xml,${encodeURIComponent(lines)}`;
-  const sent = await compressReferenceImages(config, [await readFileAsDataUrl(turned), png, drawing]);
-  const files = await Promise.all(sent.map((url) => downloadRemoteMedia(url)));
-  const sizes = await Promise.all(files.map((file) => createImageBitmap(file, { imageOrientation: "none" })));
-  expect(sizes.map(({ width, height }) => `${width}x${height}`)).toEqual(["30x40", "40x30", "1024x768"]);
-  expect(sent.map((url) => url.slice(0, 27))).toEqual(Array(3).fill("data:image/jpeg;base64,/9j/"));
+  return readFileAsDataUrl(new Blob([photo.slice(0, 2), turn, photo.slice(2)], { type: "image/jpeg" }));
+}
+const words = '<foreignObject width="40" height="30"><p xmlns="http://www.w3.org/1999/xhtml">Hi</p></foreignObject>';
+const lines = `<svg xmlns="http://www.w3.org/2000/svg" width="40" height="30">${words}</svg>`;
+const drawing = `data:image/svg+xml,${encodeURIComponent(lines)}`;
+
+/** Type and size of what goes out, as it lies in its file. */
+async function sentAs(images: string[], settings = config, options: CompressOptions = {}): Promise<string[]> {
+  const sent = await compressReferenceImages(settings, images, options);
+  return Promise.all(
+    sent.map(async (url) => {
+      const file = await downloadRemoteMedia(url);
+      // Browsers turn a photo whatever they are asked, unless they find no notes.
+      const plain = (await file.bytes()).map((byte, at, all) => (all[at - 1] === 0xff && byte === 0xe1 ? 0xe2 : byte));
+      const { width, height } = await createImageBitmap(new Blob([plain], { type: file.type }));
+      return `${file.type} ${width}x${height}`;
+    }),
+  );
+}
+
+test("a service sees what the user sees: an upright photo, a wrong name, a drawing", async () => {
+  const png = await picture(40, 30, "image/png");
+  const images = [await lyingPhoto(), png.replace("image/png", "image/jpeg"), drawing];
+  expect(await sentAs(images)).toEqual(["image/jpeg 30x40", "image/jpeg 40x30", "image/jpeg 1024x768"]);
+  // A text model gets as it is what it can read; whoever compresses nothing sends his photos as they lie.
+  expect(await sentAs(images, config, { onlyUnseen: true })).toEqual([
+    "image/jpeg 30x40",
+    "image/png 40x30",
+    "image/jpeg 1024x768",
+  ]);
+  expect(await sentAs(images, { ...config, compressReferenceImages: false })).toEqual([
+    "image/jpeg 40x30",
+    "image/png 40x30",
+    "image/jpeg 1024x768",
+  ]);
 });
 
 test("what is transparent becomes white, but black behind a white logo", async () => {

@@ -1,3 +1,5 @@
+import { decodeBase64 } from "../../lib/base64.ts";
+import { typeSeenByModels } from "../../lib/pictures.ts";
 import { raceAbort } from "../../lib/race-abort.ts";
 import { sha256 } from "../../lib/sha256.ts";
 import { imageToDataUrl } from "../../project/media/image-store.ts";
@@ -5,9 +7,11 @@ import { downloadRemoteMedia } from "../../project/media/remote-download.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { RequestError } from "../shared/errors.ts";
-import { readFileAsDataUrl, withJpegExtension } from "../shared/files.ts";
+import { dataUrlType, readFileAsDataUrl, withJpegExtension } from "../shared/files.ts";
+import { isMadeOfLines } from "./draw-lines.ts";
 import { encodeReferenceImage } from "./encode-reference.ts";
 import { createLimiter } from "./limiter.ts";
+import { seenByModels } from "./seen-by-models.ts";
 import { compressesReferences } from "./session.ts";
 
 const REMEMBERED = 32;
@@ -19,6 +23,8 @@ export interface CompressOptions {
   signal?: AbortSignal;
   /** Sends the pictures as they are: a mask fits only the original. */
   preserveOriginal?: boolean;
+  /** Draws only those anew in which a model would see something else than the user. */
+  onlyUnseen?: boolean;
 }
 
 export async function sha256Hex(text: string): Promise<string> {
@@ -71,19 +77,32 @@ async function compress(image: string): Promise<string> {
   return started;
 }
 
+/** A picture as it is, under its real type. Only a drawing made of lines becomes pixels: no service knows any. */
+async function original(image: string): Promise<string> {
+  // Addresses are understood outside, the keys of stored pictures are not.
+  const source = image && !image.startsWith("image:") ? image : await read(image);
+  const type = dataUrlType(source);
+  if (isMadeOfLines({ type })) return compress(source);
+  const head = `data:${type};base64,`;
+  if (!source.startsWith(head)) return source;
+  const real = typeSeenByModels(decodeBase64(source.slice(head.length, head.length + 24))) ?? type;
+  return real === type ? source : `data:${real};base64,${source.slice(head.length)}`;
+}
+
+async function compressUnseen(image: string): Promise<string> {
+  const source = await read(image);
+  return (await seenByModels(await downloadRemoteMedia(source))) ? original(source) : compress(source);
+}
+
 /** The copies of reference images that are sent; what is stored stays as it is. */
 export async function compressReferenceImages(
   config: AiConfig,
   images: readonly string[],
-  { signal, preserveOriginal = false }: CompressOptions = {},
+  { signal, preserveOriginal = false, onlyUnseen = false }: CompressOptions = {},
 ): Promise<string[]> {
   signal?.throwIfAborted();
   const keep = preserveOriginal || !compressesReferences(config);
-  // Addresses are understood outside, the keys of stored pictures are not.
-  const prepare = (image: string) => {
-    if (!keep) return compress(image);
-    return image && !image.startsWith("image:") ? Promise.resolve(image) : read(image);
-  };
+  const prepare = keep ? original : onlyUnseen ? compressUnseen : compress;
   try {
     return await Promise.all(images.map((image) => raceAbort(prepare(image), signal)));
   } catch (cause) {
@@ -107,17 +126,14 @@ export async function compressReferenceFiles<T extends ReferenceRecord>(
   records: readonly T[],
   options: CompressOptions = {},
 ): Promise<T[]> {
-  if (options.preserveOriginal || !compressesReferences(config)) return [...records];
   const read = await Promise.all(records.map((record) => imageToDataUrl(record, { signal: options.signal })));
   const images = await compressReferenceImages(config, read, options);
-  return records.map((record, index) => ({
-    ...record,
-    name: withJpegExtension(record.name),
-    type: "image/jpeg",
-    dataUrl: images[index],
-    storageKey: undefined,
-    url: undefined,
-  }));
+  return records.map((record, index) => {
+    const dataUrl = images[index] ?? "";
+    const type = dataUrlType(dataUrl) || record.type;
+    const name = type === "image/jpeg" ? withJpegExtension(record.name) : record.name;
+    return { ...record, name, type, dataUrl, storageKey: undefined, url: undefined };
+  });
 }
 
 /** Whether the parameters of a call hold a mask: a key "mask", or "mask" between underscores. */

@@ -1,7 +1,7 @@
 import type { Size } from "../../types/canvas.ts";
 import { readFileAsDataUrl } from "../shared/files.ts";
 
-export const isMadeOfLines = ({ type }: Blob): boolean => type === "image/svg+xml";
+export const isMadeOfLines = ({ type }: Pick<Blob, "type">): boolean => type === "image/svg+xml";
 
 /** Drawings made of lines exist for the page alone, which turns them into pixels: as many as are wanted. */
 export async function drawLines(file: Blob, sizeFor = (size: Size): Size => size): Promise<OffscreenCanvas> {

@@ -1,9 +1,9 @@
-import { isSeenByModels } from "./seen-by-models.ts";
+import { vanishesOnWhite } from "../../lib/pictures.ts";
+import { seenByModels } from "./seen-by-models.ts";
 
 export const MAX_EDGE = 3072;
 const QUALITY = 0.94;
 const SAMPLE = 64;
-const NEARLY_WHITE = 230;
 
 type Surface = OffscreenCanvas | HTMLCanvasElement;
 
@@ -29,15 +29,12 @@ async function encode(surface: Surface, quality: number): Promise<Blob> {
   return blob;
 }
 
-/** Whether nothing of a picture could be seen on white, as of a white logo. A small copy tells. */
-function vanishesOnWhite(bitmap: ImageBitmap): boolean {
+/** What behind a picture shows it. A small copy tells, in which thin lines count too. */
+function groundOf(picture: Surface): string {
   const context = contextOf(makeSurface(SAMPLE, SAMPLE));
   context.imageSmoothingQuality = "medium";
-  context.drawImage(bitmap, 0, 0, SAMPLE, SAMPLE);
-  const { data } = context.getImageData(0, 0, SAMPLE, SAMPLE);
-  // Each pixel has its three colours, then how much of them is seen.
-  const colours = data.filter((_, at) => at % 4 < 3 && data[at - (at % 4) + 3]);
-  return colours.length > 0 && colours.every((value) => value >= NEARLY_WHITE);
+  context.drawImage(picture, 0, 0, SAMPLE, SAMPLE);
+  return vanishesOnWhite(context.getImageData(0, 0, SAMPLE, SAMPLE).data) ? "#000000" : "#ffffff";
 }
 
 /** Draws a picture in that size, on white where that shows it. */
@@ -49,11 +46,12 @@ export async function drawJpeg(
 ): Promise<Blob> {
   const surface = makeSurface(width, height);
   const context = contextOf(surface);
-  context.fillStyle = vanishesOnWhite(bitmap) ? "#000000" : "#ffffff";
-  context.fillRect(0, 0, width, height);
   context.imageSmoothingEnabled = true;
   context.imageSmoothingQuality = "high";
   context.drawImage(bitmap, 0, 0, width, height);
+  context.globalCompositeOperation = "destination-over";
+  context.fillStyle = groundOf(surface);
+  context.fillRect(0, 0, width, height);
   return encode(surface, quality);
 }
 
@@ -62,7 +60,7 @@ export async function normalizeReferenceImage(blob: Blob): Promise<Blob> {
   const bitmap = await createImageBitmap(blob, { imageOrientation: "from-image" });
   try {
     const edge = Math.max(bitmap.width, bitmap.height);
-    if (blob.type === "image/jpeg" && edge <= MAX_EDGE && (await isSeenByModels(blob))) return blob;
+    if (blob.type === "image/jpeg" && edge <= MAX_EDGE && (await seenByModels(blob)) === blob) return blob;
     const scale = Math.min(1, MAX_EDGE / edge);
     const width = Math.max(1, Math.round(bitmap.width * scale));
     const height = Math.max(1, Math.round(bitmap.height * scale));

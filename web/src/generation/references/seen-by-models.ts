@@ -1,19 +1,12 @@
-import { isTurned } from "./declared-turn.ts";
-
-/** How files of the formats begin that every model with eyes can read. Gemini refuses a GIF, others one that moves. */
-const BEGINNINGS: Record<string, RegExp> = {
-  "image/png": /^\x89PNG/,
-  "image/jpeg": /^\xff\xd8\xff/,
-  "image/webp": /^RIFF.{4}WEBP/s,
-};
-export const SEEN_BY_MODELS = Object.keys(BEGINNINGS);
+import { HEAD_BYTES, orientationOf, typeSeenByModels } from "../../lib/pictures.ts";
 
 /**
- * Whether a model sees in a file what the user sees. A type is told by a file's name, and services refuse a picture of
- * which the wrong one is told; a photo that asks to be turned is seen as its pixels lie in the file.
+ * The file itself, under its real type, when a model sees in it what the user sees. Nothing for formats that some can't
+ * read, and for photos that ask to be turned: models see the pixels as they lie in the file.
  */
-export async function isSeenByModels(picture: Blob): Promise<boolean> {
-  const head = new Uint8Array(await picture.slice(0, 16).arrayBuffer());
-  const isOfItsType = BEGINNINGS[picture.type]?.test(String.fromCharCode(...head)) ?? false;
-  return isOfItsType && !(await isTurned(picture));
+export async function seenByModels(picture: Blob): Promise<Blob | undefined> {
+  const head = new Uint8Array(await picture.slice(0, HEAD_BYTES).arrayBuffer());
+  const type = typeSeenByModels(head);
+  if (!type || orientationOf(head) > 1) return undefined;
+  return type === picture.type ? picture : new Blob([picture], { type });
 }

@@ -1,5 +1,5 @@
 import { drawJpeg } from "./normalize-reference.ts";
-import { isSeenByModels } from "./seen-by-models.ts";
+import { seenByModels } from "./seen-by-models.ts";
 
 const MAX_EDGE = 2048;
 const SMALL_EDGE = 1024;
@@ -25,8 +25,8 @@ export async function toViewImage(original: Blob): Promise<ViewImage> {
     let view = await draw(MAX_EDGE, 0.8);
     if (view.blob.size > TARGET_BYTES) view = await draw(MAX_EDGE, 0.6);
     if (view.blob.size > TARGET_BYTES) view = await draw(SMALL_EDGE, 0.7);
-    const isBetter = view.blob.size < original.size || !(await isSeenByModels(original));
-    return isBetter ? view : { blob: original, width, height };
+    const seen = view.blob.size < original.size ? undefined : await seenByModels(original);
+    return seen ? { blob: seen, width, height } : view;
   } finally {
     bitmap.close();
   }

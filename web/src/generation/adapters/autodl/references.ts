@@ -4,6 +4,7 @@ import { getCanvasAssetBlob } from "../../../project/media/project-assets.ts";
 import type { AiConfig } from "../../../types/ai-config.ts";
 import type { ReferenceImage, ReferenceMedia } from "../../../types/media.ts";
 import { resolveModelConfig } from "../../config/model-config.ts";
+import { isMadeOfLines } from "../../references/draw-lines.ts";
 import { readFileAsDataUrl } from "../../shared/files.ts";
 import type { AdapterContext } from "../contract.ts";
 import { fillSlots, MEDIA_KINDS, type MediaKind, refuse, slotLabel, workflowOf } from "./request.ts";
@@ -32,7 +33,8 @@ export function bindAutodlReferences(
   const bindings = MEDIA_KINDS.flatMap((kind) =>
     fillSlots<ReferenceImage | ReferenceMedia>(workflow, kind, given[kind]).map(({ slot, reference }, index) => {
       const { id: sourceId, name, type } = reference;
-      if (type && !slot.acceptTypes.includes(type)) {
+      // Drawings made of lines become pixels on their way.
+      if (type && !slot.acceptTypes.includes(type) && !isMadeOfLines({ type })) {
         throw refuse("autodlGeneration.invalidMedia", { name, types: slot.acceptTypes.join(", ") });
       }
       return { sourceId, kind, field: slot.field, label: slotLabel(slot, index) };
