@@ -1,5 +1,6 @@
+import type {} from "@vitest/browser-playwright";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { page } from "vitest/browser";
+import { cdp, page } from "vitest/browser";
 import { followKeyOwner, keyOwner } from "./key-owner.ts";
 
 const PAGE = `
@@ -8,7 +9,7 @@ const PAGE = `
     <button>tool</button>
     <section data-canvas-no-zoom><p>node's panel</p><button>node's setting</button><input placeholder="prompt"></section>
   </main>
-  <header><p>top bar</p><button>settings</button></header>
+  <header><p>top bar</p><button>settings</button><a href="#open">canvas's link</a></header>
   <div data-canvas-no-zoom><p>assets</p><button>asset</button></div>
   <aside data-canvas-shortcuts-ignore><p>answer</p><button>history</button><button onclick="this.remove()">allow</button></aside>
   <div role="dialog"><p>entry</p></div>`;
@@ -32,6 +33,7 @@ test.each([
   ["prompt", "focused"],
   ["top bar", "beside"],
   ["settings", "beside"],
+  ["canvas's link", "beside"],
   ["assets", "beside"],
   ["asset", "focused"],
   ["answer", "beside"],
@@ -46,6 +48,37 @@ test.each([
     await page.getByText(name, { exact: true }).or(page.getByPlaceholder(name)).click();
   }
   expect(keyOwner()).toBe(owner);
+});
+
+test.each([
+  ["a menu", "", "none"],
+  ["a dialog", '<div class="dims" style="position:fixed;inset:0;pointer-events:auto"></div>', "none"],
+  ["a question", '<div class="dims" style="position:fixed;inset:0"></div>', ""],
+])("who closes %s with a press is at work beneath it, whatever gets the focus back", async (_name, layer, others) => {
+  const press = async (name: string) => {
+    const { left, top, height } = page.getByText(name, { exact: true }).element().getBoundingClientRect();
+    document.body.insertAdjacentHTML("beforeend", layer);
+    document.body.style.pointerEvents = others;
+    const close = () => {
+      document.body.style.pointerEvents = "";
+      document.querySelector(".dims")?.remove();
+      (page.getByText("tool").element() as HTMLElement).focus();
+    };
+    addEventListener("pointerdown", close, { once: true });
+    const at = { x: left + 2, y: top + height / 2, button: "left", clickCount: 1 } as const;
+    await cdp().send("Input.dispatchMouseEvent", { type: "mousePressed", ...at });
+    await cdp().send("Input.dispatchMouseEvent", { type: "mouseReleased", ...at });
+    return keyOwner();
+  };
+  expect(await press("answer")).toBe("beside");
+  expect(await press("canvas")).toBe("canvas");
+});
+
+test("a canvas that opens has them, though the link that led there keeps the focus", async () => {
+  await page.getByText("canvas's link").click();
+  stop();
+  stop = followKeyOwner();
+  expect(keyOwner()).toBe("canvas");
 });
 
 test("nothing beneath a dialog has them", () => {

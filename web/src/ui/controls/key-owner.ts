@@ -34,7 +34,7 @@ export const isFocusLost = ({ activeElement, body } = document): boolean =>
 /** Whether nothing is done there with the keys: it was clicked, and has the focus only for that. */
 export function isLeft(element: Element | null): boolean {
   if (element === document.body) return true;
-  const isClicked = element?.matches(":is(button,video,audio):not(:focus-visible,[aria-expanded=true])");
+  const isClicked = element?.matches(":is(a,button,video,audio):not(:focus-visible,[aria-expanded=true])");
   return isClicked === true && !element?.closest(KEEPS_KEYS);
 }
 
@@ -45,17 +45,39 @@ export function keyOwner(target: EventTarget | null = document.activeElement): K
   return target.closest(KEEPS_KEYS) ? "focused" : ownerOf(target);
 }
 
+/** What was pressed beneath a menu or dialog: that closes with any press beside it, and keeps it from all others. */
+function beneathLayers({ clientX, clientY }: MouseEvent): Element | undefined {
+  const { style } = document.body;
+  const { pointerEvents } = style;
+  style.pointerEvents = "";
+  const found = document.elementsFromPoint(clientX, clientY).find((element) => !element.closest(LAYER));
+  style.pointerEvents = pointerEvents;
+  return found;
+}
+
 /** A canvas that opens has the keys, until the user is at work elsewhere. */
 export function followKeyOwner(): () => void {
   const listening = new AbortController();
+  const options = { signal: listening.signal, capture: true };
   last = "canvas";
-  const follow = ({ target }: Event) => {
-    // A list that closes with a press leaves nothing else to be pressed.
-    if (!(target instanceof Element) || target === document.documentElement) return;
-    if (!target.closest(LAYER) && !isLetterCatcher(target)) last = ownerOf(target);
+  const workAt = (place: EventTarget | null | undefined) => {
+    if (place instanceof Element && !place.closest(LAYER) && !isLetterCatcher(place)) last = ownerOf(place);
   };
-  for (const type of ["pointerdown", "focusin", "drop"]) {
-    addEventListener(type, follow, { signal: listening.signal, capture: true });
-  }
+  addEventListener(
+    "pointerdown",
+    (event) => {
+      const { target } = event;
+      const isBesideLayer = target instanceof Element && target.matches(":root,.dims");
+      workAt(isBesideLayer ? beneathLayers(event) : target);
+    },
+    options,
+  );
+  addEventListener("drop", ({ target }) => workAt(target), options);
+  // A layer that closes gives the focus back, wherever the press was that has closed it.
+  addEventListener(
+    "focusin",
+    ({ target }) => target instanceof Element && target.matches(":focus-visible") && workAt(target),
+    options,
+  );
   return () => listening.abort();
 }
