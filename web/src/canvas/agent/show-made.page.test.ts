@@ -67,27 +67,42 @@ test("a new node comes whole into view, of a long row the first one, and what is
   expect(FAR + 340 + (back?.x ?? 0)).toBeLessThan(width);
 });
 
-/** Has an agent move the photo, and answers with where the view goes. */
-function move(x: number, meanwhile = () => {}) {
+/** Has an agent move nodes, with a list for each, and answers with where the view goes. */
+function move(places: Record<string, number>, meanwhile = () => {}) {
   const flights = vi.spyOn(canvas.camera, "flyTo").mockImplementation(() => {});
-  const show = showNewNodes(canvasHost(canvasId), performance.now() - 1);
-  canvas.board.settle(({ nodes }) => ({ nodes: nodes.map((one) => (one.id === "photo" ? node("photo", x) : one)) }));
-  meanwhile();
-  show(["photo"]);
+  const askedAt = performance.now() - 1;
+  for (const [id, x] of Object.entries(places)) {
+    const show = showNewNodes(canvasHost(canvasId), askedAt);
+    canvas.board.settle(({ nodes }) => ({ nodes: nodes.map((one) => (one.id === id ? node(id, x) : one)) }));
+    meanwhile();
+    show([id]);
+  }
   vi.advanceTimersByTime(600);
   const [target] = flights.mock.lastCall ?? [];
   flights.mockRestore();
   return target;
 }
 
-test("a node that was moved is followed when it leaves nothing in view, unless the user is busy", () => {
-  expect(move(FAR)).toBeUndefined();
-  canvas.board.settle(({ nodes }) => ({ nodes: nodes.filter(({ id }) => id === "photo") }));
-  expect(move(FAR + 10, look({ draggingNode: true }))).toBeUndefined();
+test("nodes that were moved are shown together when nothing is left in view, unless the user is busy", () => {
+  expect(move({ photo: FAR })).toBeUndefined();
+  expect(move({ photo: FAR + 10, other: FAR + 400 }, look({ draggingNode: true }))).toBeUndefined();
   canvas.board.set({ draggingNode: false });
-  const { x = 0 } = move(FAR) ?? {};
-  expect([FAR + x > 0, FAR + 340 + x < canvas.camera.surface().width]).toEqual([true, true]);
-  expect(move(0)).toBeUndefined();
+  const { x = 0 } = move({ photo: FAR, other: FAR + 410 }) ?? {};
+  expect([FAR + x > 0, FAR + 750 + x < canvas.camera.surface().width]).toEqual([true, true]);
+  expect(move({ photo: 0 })).toBeUndefined();
+});
+
+test("a view that is turned away after nodes were moved comes back to them", () => {
+  const askedAt = performance.now();
+  const show = showNewNodes(canvasHost(canvasId), askedAt);
+  canvas.board.settle(({ nodes }) => ({ nodes: nodes.map((one) => ({ ...one, position: { x: 10, y: 10 } })) }));
+  show(["photo", "other"]);
+  canvas.camera.flyTo({ x: -FAR, y: 0, k: 1 }, 0);
+  showNewNodes(canvasHost(canvasId), askedAt)([]);
+  const flights = vi.spyOn(canvas.camera, "flyTo").mockImplementation(() => {});
+  vi.advanceTimersByTime(600);
+  expect(flights).toHaveBeenCalledOnce();
+  flights.mockRestore();
 });
 
 const look = (change: Partial<CanvasInteraction>) => () => canvas.board.set(change);

@@ -38,15 +38,27 @@ function isLookingOn(canvas: OpenCanvas, made: readonly string[]): boolean {
 
 const isViewEmpty = ({ camera, frames }: OpenCanvas): boolean => frames.find(camera.visible()).size === 0;
 
+const movedLast = new Map<string, { askedAt: number; nodeIds: Set<string> }>();
+
+/** What an agent has moved since it was asked: it may take a list for each node, and turn the view in another one. */
+function movedSince(canvasId: string, askedAt: number): Set<string> {
+  const last = movedLast.get(canvasId);
+  if (last?.askedAt === askedAt) return last.nodeIds;
+  const nodeIds = new Set<string>();
+  movedLast.set(canvasId, { askedAt, nodeIds });
+  return nodeIds;
+}
+
 /**
  * For one list of an agent that was asked at that time: is told of its nodes as they come, and shows the new ones as
- * "Generate" does, or those that it has moved when it leaves nothing in view. Whoever is busy, or has moved the view since
- * he asked, keeps it.
+ * "Generate" does, or those that were moved when nothing is left in view. Whoever is busy, or has moved the view since he
+ * asked, keeps it.
  */
 export function showNewNodes({ canvasId, getNodes }: CanvasHost, askedAt: number): (nodeIds: string[]) => void {
   const before = new Map(getNodes().map(({ id, position }) => [id, position]));
   const made = new Set<string>();
-  const show = (nodeIds: Iterable<string>, isNeeded = (_: OpenCanvas) => true) => {
+  const moved = movedSince(canvasId, askedAt);
+  const show = (nodeIds: ReadonlySet<string>, isNeeded = (_: OpenCanvas) => true) => {
     const follower = () => {
       const canvas = lentCanvas(canvasId);
       const isFree = canvas && canvas.camera.setAt() <= askedAt && isLookingOn(canvas, [...nodeIds]);
@@ -58,16 +70,14 @@ export function showNewNodes({ canvasId, getNodes }: CanvasHost, askedAt: number
       if (canvas) revealMade(canvas, [...nodeIds]);
     });
   };
-  const movedOf = (nodeIds: readonly string[]) =>
-    getNodes().flatMap(({ id, position: { x, y } }) => {
-      const place = before.get(id);
-      const hasMoved = place && (place.x !== x || place.y !== y);
-      return hasMoved && nodeIds.includes(id) ? id : [];
-    });
   return (nodeIds) => {
     const fresh = nodeIds.filter((id) => !before.has(id) && !made.has(id));
     for (const id of fresh) made.add(id);
+    for (const { id, position } of getNodes()) {
+      const { x, y } = before.get(id) ?? position;
+      if ((x !== position.x || y !== position.y) && nodeIds.includes(id)) moved.add(id);
+    }
     if (fresh.length > 0) show(made);
-    else show(movedOf(nodeIds), isViewEmpty);
+    else if (moved.size > 0) show(moved, isViewEmpty);
   };
 }
