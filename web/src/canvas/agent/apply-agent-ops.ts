@@ -77,7 +77,7 @@ async function carryOut(host: CanvasHost, entries: readonly Entry[], askedAt?: n
   for (const entry of [...left("run_generation"), ...left("script_generate_storyboard")]) {
     if (!entry.op) continue;
     const start = entry.op.type === "run_generation" ? startGeneration : startStoryboard;
-    entry.outcome = await start(host, entry.op);
+    entry.outcome = await start(host, entry.op, askedAt);
     show(entry.outcome.nodeIds ?? []);
   }
 }

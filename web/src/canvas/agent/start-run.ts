@@ -1,4 +1,5 @@
 import { useRemoteTaskStore } from "../../generation/tasks/task-store.ts";
+import { findStoryboardNode, storyboardImageStateOf } from "../../lib/script/shot-nodes.ts";
 import { scriptOf } from "../../project/model/script-node.ts";
 import { type CanvasOp, isFields, isText } from "../../project/ops/canvas-op.ts";
 import type { GenerationMode } from "../../types/canvas.ts";
@@ -7,12 +8,14 @@ import { generationModeOf, promptToSendAgain } from "../generation/prompt-text.t
 import { findNode } from "../generation/run.ts";
 import { noteFilmOfFrame } from "../generation/script/note-film.ts";
 import { generateShotStoryboard } from "../generation/script/storyboard.ts";
+import { hasUsersFrameSince } from "../generation/script/users-frames.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
 import { applied, idText, invalid, missingNode, type OpOutcome, skipped } from "./outcome.ts";
 import { frameRefusal, makeWay } from "./paid-work.ts";
 
 const MODES: readonly unknown[] = ["image", "video", "audio", "text"] satisfies GenerationMode[];
 const NOT_SET_UP = "模型尚未配置，未开始生成；请让用户先在设置中完成配置";
+const USERS_FRAME = "用户刚刚已自行准备好，未重复生成；只在用户要求重做时再生成";
 const WITHOUT_TASK =
   "该模式不产生远端任务记录（文本生成或同步链路），可用 generation_get_status 以 node_status 来源观察";
 
@@ -84,13 +87,22 @@ export async function startGeneration(host: CanvasHost, op: CanvasOp): Promise<O
  * The answer to a "script_generate_storyboard", given when the key frame has its node: whoever looks at the canvas then
  * finds it there, and doesn't ask for it again.
  */
-export async function startStoryboard(host: CanvasHost, { nodeId, shotId, settings }: CanvasOp): Promise<OpOutcome> {
+export async function startStoryboard(
+  host: CanvasHost,
+  { nodeId, shotId, settings }: CanvasOp,
+  askedAt = performance.now(),
+): Promise<OpOutcome> {
   const node = findNode(host, idText(nodeId));
   if (!node) return missingNode(nodeId);
   const script = scriptOf(node);
   if (!script) return skipped(`不是脚本节点：${node.id}`);
   const shot = script.output.shots.find((one) => one.shotId === shotId);
   if (!shot) return skipped(`镜头不存在：${idText(shotId)}`);
+  const frame = findStoryboardNode(script.output, shot.shotId, (id) => findNode(host, id));
+  const isReady = storyboardImageStateOf(frame) === "ready";
+  if (isReady && hasUsersFrameSince(host.canvasId, node.id, shot.shotId, askedAt)) {
+    return skipped(`镜头 #${shot.no} 的分镜图${USERS_FRAME}`);
+  }
   const refusal = frameRefusal(host, script.output.storyboardNodes?.[shot.shotId] ?? "");
   if (refusal) return skipped(refusal);
   const metadata = isFields(settings) && isFields(settings.metadata) ? settings.metadata : undefined;

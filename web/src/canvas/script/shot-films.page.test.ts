@@ -8,6 +8,7 @@ import type { CanvasNode } from "../../types/canvas.ts";
 import type { RemoteMediaTask } from "../../types/remote-task.ts";
 import type { ScriptRecord, ScriptShot } from "../../types/script.ts";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
+import { startStoryboard } from "../agent/start-run.ts";
 import { TestCanvas } from "../generation/test-canvas.ts";
 import { expandScript } from "./expand-script.ts";
 import { generateShotFilm, switchShotFilm } from "./shot-films.ts";
@@ -221,11 +222,31 @@ test("the frames that are missing are made together, but one that its service ma
   expect(canvas.asked).toHaveLength(2);
 });
 
-test("a frame that the agent has had made before its turn came isn't made again", async () => {
-  const canvas = canvasWith([{ shotId: "one" }, { shotId: "two" }], { storyboardFirst: true });
-  const { services } = canvas;
-  const together = generateShotFrames(canvas.host, "script", ["one", "two"], { services, isBatch: true });
+test("a frame that the user or the agent has had made meanwhile isn't made again for the other", async () => {
+  const canvas = canvasWith([{ shotId: "one" }, { shotId: "two" }, { shotId: "three" }], { storyboardFirst: true });
+  const { services, host } = canvas;
+  const agentAskedAt = performance.now();
+  let finish = (_: string) => {};
+  canvas.answers = [
+    new Promise((resolve) => {
+      finish = resolve;
+    }),
+  ];
+  const third = canvas.draw("script", "three", { services });
+  await vi.waitFor(() => expect(canvas.asked).toHaveLength(1));
+  const together = generateShotFrames(host, "script", ["one", "two", "three"], { services, isBatch: true });
   await canvas.draw("script", "two", { services });
   await together;
-  expect(canvas.asked).toHaveLength(2);
+  finish("data:three");
+  await third;
+  expect(canvas.asked).toHaveLength(3);
+  expect(canvas.notices).toEqual(["Started generating storyboards for 3 shots"]);
+
+  // Whatever is begun for the agent now can't be: no model is set up.
+  canvas.config = { ...canvas.config, channels: [] };
+  const forAgent = async (shotId: string, askedAt: number) =>
+    (await startStoryboard(host, { type: "script_generate_storyboard", nodeId: "script", shotId }, askedAt)).reason;
+  expect(await forAgent("one", agentAskedAt)).toContain("用户刚刚已自行准备好");
+  expect(await forAgent("one", performance.now())).toContain("模型尚未配置");
+  expect(await forAgent("two", agentAskedAt)).toContain("模型尚未配置");
 });

@@ -12,6 +12,7 @@ import { connectionBetween } from "../generation/lineage.ts";
 import { freeSpotBelow } from "../generation/results/result-node.ts";
 import { assetTargetOf, errorText, findNode } from "../generation/run.ts";
 import { frameSpot, generateShotStoryboard, type StoryboardOptions } from "../generation/script/storyboard.ts";
+import { noteUsersFrame } from "../generation/script/users-frames.ts";
 import { generationServices } from "../generation/services.ts";
 import { measureImage } from "../images/image-work.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
@@ -59,6 +60,7 @@ export async function pickShotFrame(
       connections: [...connections, connectionBetween(scriptNodeId, frame.id)],
     };
   });
+  noteUsersFrame(host.canvasId, scriptNodeId, shotId);
 }
 
 /** A frame may wait at its service, or have been ordered without an answer: made anew, it would be paid twice. */
@@ -77,11 +79,11 @@ async function fetchFrame(
   }
 }
 
-/** The agent may have had it made before its turn came. */
+/** The agent may have had it made, or have asked for it, before its turn came. */
 function hasFrame(host: CanvasHost, scriptNodeId: string, shotId: string): boolean {
   const { output } = findShot(host, scriptNodeId, shotId)?.script ?? {};
   const frame = output && findStoryboardNode(output, shotId, (id) => findNode(host, id));
-  return storyboardImageStateOf(frame) === "ready";
+  return ["ready", "generating"].includes(storyboardImageStateOf(frame));
 }
 
 export interface FramesOptions extends StoryboardOptions {
@@ -125,7 +127,11 @@ export async function generateShotFrames(
     const isThere =
       isBatch &&
       (hasFrame(host, scriptNodeId, shotId) || (await fetchFrame(host, scriptNodeId, shotId, options.services)));
-    if (!isThere) await generateShotStoryboard(host, scriptNodeId, shotId, { ...options, onPlaced: release });
+    const onPlaced = () => {
+      noteUsersFrame(host.canvasId, scriptNodeId, shotId);
+      release();
+    };
+    if (!isThere) await generateShotStoryboard(host, scriptNodeId, shotId, { ...options, onPlaced });
     release();
   });
   await Promise.all(runs);

@@ -1,3 +1,4 @@
+import { useState } from "react";
 import { filmSettings } from "../../canvas/script/film-node.ts";
 import { generateShotFilm } from "../../canvas/script/shot-films.ts";
 import { generateShotFrames, pickShotFrame } from "../../canvas/script/shot-frames.ts";
@@ -51,19 +52,23 @@ interface ComposeDialogProps {
 export function ComposeDialog({ question, pending, onClose }: ComposeDialogProps) {
   const { t } = useTranslation();
   const { host, nodeId, script } = useStudio();
+  const [missing] = useState(pending);
   switch (question.kind) {
     case "film":
       return <FilmDialog {...question} onClose={onClose} />;
     case "frames": {
-      const shotIds = question.shotId ? [question.shotId] : pending;
+      const { shotId } = question;
+      // While the dialog was open the agent may have had the image made that the user missed.
+      const hasCome = shotId !== undefined && missing.includes(shotId) && !pending.includes(shotId);
+      const shotIds = shotId ? [shotId] : pending;
       return (
         <ImageSettingsDialog
           title={t("canvas.scriptCompose.sbSettingsTitle")}
           hint={t("canvas.scriptCompose.sbSettingsHint", { count: shotIds.length })}
           settings={{ count: 1, ...imageGenMetadataPatch(script.template?.imageGen) }}
-          onConfirm={(settings) =>
-            void generateShotFrames(host, nodeId, shotIds, { settings, isBatch: !question.shotId })
-          }
+          onConfirm={(settings) => {
+            if (!hasCome) void generateShotFrames(host, nodeId, shotIds, { settings, isBatch: !shotId });
+          }}
           onClose={onClose}
         />
       );
