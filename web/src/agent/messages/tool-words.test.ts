@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from "vitest";
 import { APPROVAL_DENIED_REASON, FORM_SKIPPED } from "../../lib/agent/requests.ts";
 import { registerBuiltinNodeTypes } from "../../project/model/builtin-node-types.ts";
 import type { ToolItem } from "../transcript/types.ts";
-import { describeArguments, toolLabel, toolStatus } from "./tool-words.ts";
+import { activityOf, describeArguments, toolLabel, toolStatus } from "./tool-words.ts";
 
 beforeEach(() => registerBuiltinNodeTypes());
 
@@ -57,5 +57,7 @@ test.each<[toolName: string, output: string, label: string, status?: ToolItem["s
   ["memory_write", "错误：content 不能为空。", "失败"],
   ["canvas_run_generation", "无法确认画布是否已应用（超时）。生成可能仍在准备", "已记录"],
 ])("%s that answers %s reads %s", (toolName, output, label, status = "completed") => {
-  expect(toolStatus({ toolName, output, status }).label).toBe(label);
+  const { label: said, isError } = toolStatus({ toolName, output, status });
+  expect(said).toBe(label);
+  expect(activityOf({ toolName, output, status }).includes("已完成")).toBe(!isError);
 });

@@ -149,8 +149,8 @@ export function toolStatus({ toolName, status, output }: Pick<ToolItem, "toolNam
 }
 
 /** What the agent does now, after the last thing that it did. */
-export function activityOf(tool: Pick<ToolItem, "toolName" | "status"> | undefined): string {
-  if (!tool) return translate("agent.eventMore.thinking");
+export function activityOf(tool: Pick<ToolItem, "toolName" | "status" | "output"> | undefined): string {
+  if (!tool || toolStatus(tool).isError) return translate("agent.eventMore.thinking");
   const operation = toolLabel(tool.toolName);
   if (tool.status === "running") return translate("agent.eventMore.operationRunning", { operation });
   if (tool.toolName === "canvas_get_state") return translate("agent.eventMore.organizingCanvas");
