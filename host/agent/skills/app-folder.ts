@@ -80,11 +80,14 @@ export function createAppSkills({ folder: root, shipped, onChanged }: AppSkillFo
     async importSkill(source: string): Promise<SkillImportReply> {
       const raw = await readFile(join(source, SKILL_FILE), "utf8").catch(() => undefined);
       if (raw === undefined) return null;
-      const { parseSkillMarkdown } = await skillFormat();
+      const { parseSkillMarkdown, splitSkillMarkdown } = await skillFormat();
       const read = parseSkillMarkdown(raw);
       if (!read.ok) return { name: "", error: read.error };
-      const { name, description } = read.skill;
+      const { name } = read.skill;
       if (name.length > SKILL_LIMITS.name) return { name, error: "name is too long" };
+      // The agent's reader also counts the line break that a text of several lines ends with.
+      const split = splitSkillMarkdown(raw);
+      const description = "header" in split ? String(split.header.description) : "";
       if (description.length > SKILL_LIMITS.description) return { name, error: "description is too long" };
       const outcome = await outcomeOf(
         create(name, async (folder) => {

@@ -128,9 +128,11 @@ test("what the agent would leave out for its length isn't imported", async () =>
     await put(join(home, "Downloaded/SKILL.md"), `---\nname: ${name}\ndescription: ${description}\n---\nDo it\n`);
     return ask("import", join(home, "Downloaded"));
   };
-  const [name, description] = ["a".repeat(64), "b".repeat(1024)];
+  const [name, description] = ["a".repeat(64), "图".repeat(1024)];
   expect(await bring(`${name}a`, "When asked")).toMatchObject({ error: "name is too long" });
-  expect(await bring("grid", `${description}b`)).toEqual({ name: "grid", error: "description is too long" });
+  for (const long of [`${description}b`, `|\n  ${description}\nlicense: MIT`]) {
+    expect(await bring("grid", long)).toEqual({ name: "grid", error: "description is too long" });
+  }
   expect(await readdir(home)).not.toContain(".lumavane");
   expect(await bring(name, description)).toEqual({ name });
   expect(await names()).toEqual([name]);

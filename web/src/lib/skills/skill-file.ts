@@ -19,19 +19,24 @@ const OPENING = /^---[^\S\n]*\n/;
 const CLOSING = "\n---";
 const filled = (value: unknown): string | null => (isText(value) && value.trim()) || null;
 
-/** Reads a SKILL.md: a header in YAML between two lines of hyphens, then the instructions. */
-export function parseSkillMarkdown(raw: string): SkillReading {
+/** The header of a SKILL.md, in YAML between two lines of hyphens, and the instructions behind it; or what is wrong. */
+export function splitSkillMarkdown(raw: string): { header: Record<string, unknown>; body: string } | { error: string } {
   const text = raw.replace(/^\uFEFF/, "");
   const start = OPENING.exec(text)?.[0].length;
   const end = start === undefined ? -1 : text.indexOf(CLOSING, start);
-  if (end < 0) return { ok: false, error: "missing frontmatter" };
-  let header: unknown;
+  if (end < 0) return { error: "missing frontmatter" };
   try {
-    header = parse(text.slice(start, end).trimEnd(), { logLevel: "error" });
+    const header = fieldsOf(parse(text.slice(start, end).trimEnd(), { logLevel: "error" })) ?? {};
+    return { header, body: text.slice(end + CLOSING.length) };
   } catch {
-    return { ok: false, error: "invalid frontmatter" };
+    return { error: "invalid frontmatter" };
   }
-  const { name, ...fields } = fieldsOf(header) ?? {};
+}
+
+export function parseSkillMarkdown(raw: string): SkillReading {
+  const read = splitSkillMarkdown(raw);
+  if ("error" in read) return { ok: false, ...read };
+  const { name, ...fields } = read.header;
   if (!isText(name) || !isValidSkillName(name)) return { ok: false, error: "invalid or missing name" };
   const description = filled(fields.description);
   if (!description) return { ok: false, error: "missing description" };
@@ -43,7 +48,7 @@ export function parseSkillMarkdown(raw: string): SkillReading {
       description,
       displayName: filled(fields.displayName),
       shortDescription: filled(fields.shortDescription),
-      instructions: text.slice(end + CLOSING.length).trim(),
+      instructions: read.body.trim(),
     },
   };
 }
