@@ -11,7 +11,7 @@ import { audioMimeType } from "../config/audio-options.ts";
 import type { VideoResult } from "../scripts/script-answers.ts";
 import { RequestError } from "../shared/errors.ts";
 import {
-  assertNoJsonBody,
+  assertMedium,
   createPatience,
   downloadFresh,
   downloadResult,
@@ -72,9 +72,9 @@ async function store(...places: Places): Promise<StoredMedia> {
 const typedAs = (kind: "image" | "video" | "audio", blob: Blob, mimeType: string): Blob =>
   blob.type.startsWith(`${kind}/`) ? blob : new Blob([blob], { type: mimeType });
 
-async function readPicture(address: string): Promise<Blob> {
-  const picture = await downloadFresh(address, AbortSignal.timeout(IMAGE_TIMEOUT));
-  await assertNoJsonBody(picture, translate("common.imageReadFailed"));
+async function readPicture(address: string, stop?: AbortSignal): Promise<Blob> {
+  const picture = await downloadFresh(address, AbortSignal.timeout(IMAGE_TIMEOUT), { stop });
+  await assertMedium(picture, translate("common.imageReadFailed"));
   return typedAs("image", picture, "image/png");
 }
 
@@ -87,9 +87,9 @@ async function fetchPicture(address: string, stop?: AbortSignal): Promise<Blob |
   let size: Size | null = null;
   for (;;) {
     try {
-      return await readPicture(address);
+      return await readPicture(address, stop);
     } catch (error) {
-      if (error instanceof RequestError) throw error;
+      if (error instanceof RequestError || stop?.aborted) throw error;
       const isGone = error instanceof DownloadStatusError && isLasting(error, address);
       if (isGone) throw new RequestError(translate("common.imageReadFailed"));
     }
@@ -118,9 +118,7 @@ export async function storeGeneratedImage(
 
 async function readFilm(source: Blob | string, stop?: AbortSignal): Promise<Blob> {
   const film = source instanceof Blob ? source : await downloadResult(source, stop);
-  const refusal = translate("apiErrors.videoDownloadFailed");
-  await assertNoJsonBody(film, refusal);
-  if (film.size === 0 || film.type.startsWith("text/")) throw new RequestError(refusal);
+  await assertMedium(film, translate("apiErrors.videoDownloadFailed"));
   return film;
 }
 

@@ -3,7 +3,7 @@ import type { AdapterContext, AdapterQueryContext, RemoteQueryResult } from "../
 import { failed, failedForGood } from "../adapters/task-request.ts";
 import { beforeOrder, RequestError } from "../shared/errors.ts";
 import { record, textOf } from "../shared/json.ts";
-import { assertNoJsonBody, assertNoPortal } from "../shared/media-answer.ts";
+import { assertMedium, whenThere } from "../shared/media-answer.ts";
 import { askManaged, downloadManaged } from "./client.ts";
 import { pickManagedModel } from "./models.ts";
 import { checkManagedVideo, selectedVideoSpec } from "./specs.ts";
@@ -100,8 +100,8 @@ export async function queryFilm(context: AdapterQueryContext): Promise<RemoteQue
   if (state === "failed") return failedForGood(error || translate("apiErrors.videoGenerationFailed"));
   if (state !== "succeeded") return { status: "pending", phase: PHASES[state] ?? "queued" };
   await onPhase?.("downloading");
-  const film = await downloadManaged({ path: `${path}/content`, method: "GET", timeoutClass, signal });
-  await assertNoPortal(film);
-  await assertNoJsonBody(film, translate("apiErrors.videoDownloadFailed"));
+  const ask = () => downloadManaged({ path: `${path}/content`, method: "GET", timeoutClass, signal });
+  const film = await whenThere(ask, signal, { isLate: recover });
+  await assertMedium(film, translate("apiErrors.videoDownloadFailed"));
   return { status: "succeeded", result: { kind: "video", source: film, mimeType: film.type || "video/mp4" } };
 }

@@ -13,7 +13,7 @@ import {
 } from "../shared/errors.ts";
 import { bearer, sendRequest } from "../shared/http.ts";
 import { idOf, record, textOf } from "../shared/json.ts";
-import { assertNoJsonBody, assertNoPortal } from "../shared/media-answer.ts";
+import { assertMedium, whenThere } from "../shared/media-answer.ts";
 import { sendAmended } from "../shared/send-amended.ts";
 import { clampVideoSeconds, videoResolutionName, videoSizeFromRatio } from "./video-settings.ts";
 
@@ -109,16 +109,9 @@ export async function queryOpenAIVideo(
     if (!status && toldFailure(task)) throw missingIn(task, "");
     if (!COMPLETED.test(status)) return { status: "pending" };
     await onDownload?.();
-    const film = await sendRequest<Blob>({ url: `${url}/content`, headers, responseType: "blob", signal }).catch(
-      (error: unknown) => {
-        // The film is done, and its file isn't found everywhere yet. Whoever asks for it once more later finds it gone.
-        if (!recover && record(record(error).response).status === 404) return undefined;
-        throw error;
-      },
-    );
-    if (!film) return { status: "pending" };
-    await assertNoPortal(film);
-    await assertNoJsonBody(film, translate("apiErrors.videoDownloadFailed"));
+    const ask = () => sendRequest<Blob>({ url: `${url}/content`, headers, responseType: "blob", signal });
+    const film = await whenThere(ask, signal, { isLate: recover });
+    await assertMedium(film, translate("apiErrors.videoDownloadFailed"));
     return { status: "completed", film };
   } catch (error) {
     throw toRequestError(error, translate("apiErrors.videoTaskQueryFailed"), signal, normalizeVideoRequestError);

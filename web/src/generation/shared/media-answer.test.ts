@@ -24,7 +24,7 @@ async function fetchSound(
     (blob) => blob.size,
     (error: Error) => error.message,
   );
-  await vi.advanceTimersByTimeAsync(60_000);
+  await vi.advanceTimersByTimeAsync(5 * 60_000);
   return [await result, ask.mock.calls.length];
 }
 
@@ -32,12 +32,15 @@ test("a paid result is asked for again while it is missing, its service busy or 
   const status = (code: number) => () => new Response("", { status: code });
   expect(await fetchSound([status(503), status(429)])).toEqual([5, 3]);
   expect(await fetchSound([status(404), status(404), status(503), status(404)])).toEqual([5, 5]);
-  expect(await fetchSound(Array(9).fill(status(404)))).toEqual(["Failed to download remote audio (404)", 4]);
+  expect(await fetchSound(Array(99).fill(status(404)))).toEqual(["Failed to download remote audio (404)", 13]);
   expect(await fetchSound([status(410)])).toEqual(["Failed to download remote audio (410)", 1]);
   expect(await fetchSound([lost, lost], true)).toEqual([5, 3]);
   expect(await fetchSound([lost])).toEqual(["Failed to fetch", 1]);
   const words = () => new Response("in a moment", { headers: { "content-type": "text/plain" } });
-  expect(await fetchSound([status(200), words])).toEqual([5, 3]);
+  expect(await fetchSound([status(200), words, status(403)])).toEqual([5, 4]);
+  expect(await fetchSound(Array(99).fill(words))).toEqual([expect.any(String), 13]);
+  // What came with the answer itself never changes.
+  expect(await fetchSound([status(200)], false, "data:audio/wav,")).toEqual([expect.any(String), 1]);
   const signIn = () => new Response("<p>Sign in</p>", { headers: { "content-type": "text/html" } });
   expect(await fetchSound([signIn, signIn])).toEqual([5, 3]);
   // Words in place of a sound stay words.

@@ -9,14 +9,11 @@ import { extractProviderMessage, RequestError, visibleText } from "./errors.ts";
 import { parseJson, record } from "./json.ts";
 
 /** A medium never comes as JSON: what does is the service's way to say that something went wrong. */
-export async function assertNoJsonBody(blob: Blob, fallback: string): Promise<void> {
+async function assertNoJsonBody(blob: Blob, fallback: string): Promise<void> {
   if (!blob.type.includes("json")) return;
   const body = parseJson(await blob.text());
   if (body !== undefined) throw new RequestError(extractProviderMessage(body) || fallback);
 }
-
-/** As long as a storage service takes until a new file is found everywhere. */
-const LOOK_AGAIN_MS = [1_000, 3_000, 6_000];
 
 /** No medium is a web page: it comes from whoever stands in between, such as a hotel where one has to sign in first. */
 class PortalError extends Error {
@@ -24,33 +21,71 @@ class PortalError extends Error {
   readonly code = "ERR_NETWORK";
 }
 
-export async function assertNoPortal(result: Blob): Promise<void> {
+async function assertNoPortal(result: Blob): Promise<void> {
   if (!result.type.startsWith("text/html")) return;
   throw new PortalError(translate("apiErrors.htmlError", { preview: visibleText(await result.text()) }));
 }
 
-async function download(address: string, signal?: AbortSignal): Promise<Blob> {
-  const result = await downloadRemoteMedia(address, signal);
-  await assertNoPortal(result);
-  return result;
-}
-
 /** Nothing, or words in place of a medium. Some servers call every file a text, but no text has zeros in it. */
-export const isNoFileYet = async (result: Blob) =>
+const isNoFile = async (result: Blob): Promise<boolean> =>
   result.size === 0 || (result.type.startsWith("text/") && !(await result.slice(0, 1000).text()).includes("\0"));
 
-/** The bytes at the address of a result that has only just been made. */
-export async function downloadFresh(address: string, signal?: AbortSignal): Promise<Blob> {
-  for (const delay of LOOK_AGAIN_MS) {
+/** Refuses what stands in place of a medium. Who finds nothing is as far as with an address that nobody knows. */
+export async function assertMedium(result: Blob, refusal: string): Promise<void> {
+  await assertNoJsonBody(result, refusal);
+  if (await isNoFile(result)) throw new RequestError(refusal, { status: 404 });
+}
+
+/** Storage services forbid whoever may not list their files to look for one that isn't there. */
+const isMissing = (error: unknown): boolean => [403, 404].includes(Number(record(error).status));
+
+/** Most files are found everywhere after some seconds; after four minutes they never will be. */
+const LOOK_AGAIN_MS = [1_000, 3_000, 6_000, 10_000, 15_000, ...Array<number>(7).fill(30_000)];
+/** Whoever comes back later looks for what has been there for long. */
+const LATE_LOOKS = 3;
+
+/**
+ * Asks for a finished result until its file is there. In its place services have nothing, words or an address that
+ * nobody knows yet; whatever else goes wrong, and a file that never comes, is for the caller.
+ */
+export async function whenThere(
+  ask: () => Promise<Blob>,
+  stop = new AbortController().signal,
+  { isLate = false } = {},
+): Promise<Blob> {
+  const look = async () => {
+    const result = await ask();
+    await assertNoPortal(result);
+    return result;
+  };
+  for (const delay of LOOK_AGAIN_MS.slice(0, isLate ? LATE_LOOKS : undefined)) {
     try {
-      const result = await download(address, signal);
-      if (!(await isNoFileYet(result))) return result;
+      const result = await look();
+      if (!(await isNoFile(result))) return result;
     } catch (error) {
-      if (!(error instanceof DownloadStatusError && error.status === 404)) throw error;
+      if (!isMissing(error)) throw error;
     }
-    await new Promise((resolve) => setTimeout(resolve, delay));
+    await pause(systemClock, delay, stop);
+    stop.throwIfAborted();
   }
-  return download(address, signal);
+  return look();
+}
+
+interface DownloadOptions {
+  /** Ends the waiting, where the signal would end a result that is on its way. */
+  stop?: AbortSignal;
+  isLate?: boolean;
+}
+
+/** The bytes at the address of a result that has only just been made. */
+export function downloadFresh(
+  address: string,
+  signal?: AbortSignal,
+  { stop = signal, isLate }: DownloadOptions = {},
+): Promise<Blob> {
+  const ask = () => downloadRemoteMedia(address, signal);
+  // What came with the answer itself never changes.
+  return /^https?:/i.test(address) ? whenThere(ask, stop, { isLate }) : ask();
 }
 
 /**
@@ -89,7 +124,7 @@ export async function downloadResult(address: string, stop?: AbortSignal): Promi
   const waitToAskAgain = createPatience(stop);
   for (;;) {
     try {
-      return await downloadFresh(address);
+      return await downloadFresh(address, undefined, { stop });
     } catch (error) {
       if (isLasting(error, address) || !(await waitToAskAgain())) throw error;
     }
@@ -107,8 +142,7 @@ export const soundFileName = ({ type }: Blob, format: string): string =>
 /** The answer of a speech service as sound, typed by the format that was asked for when it names no better one. */
 export async function readAudioAnswer(blob: Blob, format: string): Promise<Blob> {
   const failed = translate("apiErrors.audioGenerationFailed");
-  await assertNoJsonBody(blob, failed);
-  if (blob.type.startsWith("text/html") || blob.size === 0) throw new RequestError(failed);
+  await assertMedium(blob, failed);
   return blob.type.startsWith("audio/") ? blob : new Blob([blob], { type: audioMimeType(format) });
 }
 

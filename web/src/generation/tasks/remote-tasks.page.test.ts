@@ -6,7 +6,6 @@ import { getMediaBlob } from "../../project/media/media-store.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import type { AiConfig, ChannelModel, ModelCapability } from "../../types/ai-config.ts";
 import type { CanvasNode, ImageItem } from "../../types/canvas.ts";
-import type { RemoteMediaTask } from "../../types/remote-task.ts";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { getMediaAdapter } from "../adapters/registry.ts";
 import type { ChannelInput } from "../config/channels.ts";
@@ -14,7 +13,6 @@ import type { Clock } from "../shared/clock.ts";
 import { standInUser } from "../shared/stand-ins.ts";
 import { useAiSourceStore } from "../sources/ai-source-store.ts";
 import { retryNodeTask, stopNodeTasks } from "./controls.ts";
-import { TemporaryDeliveryError } from "./errors.ts";
 import { findNodeRemoteTask, remoteTaskErrorText } from "./node-task.ts";
 import { RemoteMediaTaskRunner } from "./runner.ts";
 import { type RemoteGenerationRequest, startGeneration } from "./start.ts";
@@ -142,11 +140,12 @@ test("a film is asked for once, followed through a restart, and kept", async () 
 
 test("a sign-in page in place of a film is waited out, wherever it stands", async () => {
   const one = room("hotel", FILM);
-  const signIn = { headers: { "content-type": "text/html" }, body: "<p>Sign in</p>" };
+  const signIn = { headers: { "content-type": "text/html" }, body: "<!doctype html><p>Sign in</p>" };
   await one.user.setTasks("running");
   const { remoteTaskId: id } = await one.start();
   await one.user.answerNext({ body: { id, status: "completed" } });
-  await one.user.answerNext(signIn);
+  // Each is waited out a little longer, so that there is time to see it.
+  for (let looks = 0; looks < 4; looks += 1) await one.user.answerNext(signIn);
   await one.ended("waiting_network");
   await one.user.setTasks("done");
   await one.ended("succeeded");
@@ -167,13 +166,13 @@ test("a film that is done before its file is there arrives by itself", async () 
 
 test("a film whose file is gone when it is fetched once more can be made anew", async () => {
   const one = room("gone", FILM);
-  const missing = { status: 404, body: { error: { message: "no such file" } } };
+  const gone = { status: 410, body: { error: { message: "no such file" } } };
   await one.user.setTasks("running");
   const { remoteTaskId: id } = await one.start();
-  await one.user.answerNext(missing);
+  await one.user.answerNext(gone);
   await one.ended("failed");
   await one.user.answerNext({ body: { id, status: "completed" } });
-  await one.user.answerNext(missing);
+  await one.user.answerNext(gone);
   expect(await one.retry()).toBe(true);
   await vi.waitFor(() => expect(one.record()).toMatchObject({ status: "failed", hasNoResult: true }));
   await one.ended("failed");
@@ -382,24 +381,6 @@ test("a picture that isn't found at its address at first arrives all the same", 
   spy.mockRestore();
   expect(looks).toBe(2);
   expect(await one.sent("POST")).toHaveLength(1);
-});
-
-test("a picture whose address has nothing to give yet is asked for again later", async () => {
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
-  const fetch = vi.spyOn(window, "fetch").mockImplementation(async () => new Response(""));
-  const context = { signal: new AbortController().signal, isActive: () => true, isStorageKeyReferenced: () => false };
-  const task = { capability: "image" } as RemoteMediaTask;
-  const refusals = ["https://service.test/a.png", "data:image/png;base64,"].map((source) =>
-    storeTaskResult(task, { kind: "image", sources: [source] }, () => undefined, context).catch((error) => error),
-  );
-  try {
-    await vi.advanceTimersByTimeAsync(30_000);
-    const isTemporary = (error: unknown) => error instanceof TemporaryDeliveryError;
-    expect((await Promise.all(refusals)).map(isTemporary)).toEqual([true, false]);
-  } finally {
-    fetch.mockRestore();
-    vi.useRealTimers();
-  }
 });
 
 test("a stop keeps the pictures that are there and ends the others", async () => {

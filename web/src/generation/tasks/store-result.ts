@@ -14,14 +14,7 @@ import { translate } from "../../ui/i18n/runtime.ts";
 import type { GenerationResult } from "../adapters/contract.ts";
 import { audioMimeType } from "../config/audio-options.ts";
 import { RequestError } from "../shared/errors.ts";
-import {
-  assertNoJsonBody,
-  downloadFresh,
-  isLasting,
-  isNoFileYet,
-  soundFileName,
-  tellOfLink,
-} from "../shared/media-answer.ts";
+import { assertMedium, downloadFresh, isLasting, soundFileName, tellOfLink } from "../shared/media-answer.ts";
 import { holdsKey } from "../shared/sent-keys.ts";
 import { isNetworkFailure, isRetryableStatus, TemporaryDeliveryError } from "./errors.ts";
 import type { StoreTaskResult, TaskOutput, TaskPlace } from "./services.ts";
@@ -56,17 +49,19 @@ function sourceOf(result: GenerationResult, { outputFormat = "mp3" }: RemoteMedi
 
 async function download(
   address: string,
-  { capability }: RemoteMediaTask,
+  { capability, queryRetryStartedAt }: RemoteMediaTask,
   { signal }: RemoteTaskRunContext,
 ): Promise<Blob> {
+  const isLate = queryRetryStartedAt !== undefined;
   try {
-    return await downloadFresh(address, signal);
+    return await downloadFresh(address, signal, { isLate });
   } catch (cause) {
     const isAnswered = cause instanceof DownloadStatusError;
-    const error =
+    const refusal =
       isAnswered && capability === "audio"
-        ? new RequestError(`Failed to download remote audio (${cause.status})`, { cause })
-        : cause;
+        ? `Failed to download remote audio (${cause.status})`
+        : translate(REFUSALS[capability]);
+    const error = isAnswered ? new RequestError(refusal, { cause }) : cause;
     if (signal.aborted || (isAnswered && !isRetryableStatus(cause))) throw error;
     throw new TemporaryDeliveryError(error, { isOutside: !isLasting(cause, address) });
   }
@@ -89,12 +84,7 @@ async function read(task: RemoteMediaTask, result: GenerationResult, context: Re
   const address = source instanceof Blob ? undefined : mediaAddress(source, mimeType);
   if (result.kind !== task.capability || (!address && !(source instanceof Blob))) throw new RequestError(refusal);
   const blob = address ? await download(address, task, context) : (source as Blob);
-  await assertNoJsonBody(blob, refusal);
-  if (await isNoFileYet(blob)) {
-    const error = new RequestError(refusal);
-    // Its service may need longer until the file is there. What came with the answer itself never changes.
-    throw address && /^https?:/i.test(address) ? new TemporaryDeliveryError(error) : error;
-  }
+  await assertMedium(blob, refusal);
   // Storage services often tell no more than that it is a file.
   return blob.type.startsWith(`${task.capability}/`) ? blob : new Blob([blob], { type: mimeType });
 }
