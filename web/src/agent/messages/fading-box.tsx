@@ -2,6 +2,9 @@ import { type ReactNode, useLayoutEffect, useRef } from "react";
 import { cn } from "../../ui/controls/cn.ts";
 import "./messages.css";
 
+/** In pixels: a few lines. */
+const BACK_AT_END = 60;
+
 /** Long content in a low box. With `follows` its newest line stays in sight, until the user scrolls up to read. */
 export function FadingBox({
   follows = false,
@@ -22,8 +25,9 @@ export function FadingBox({
     let top = 0;
     const onScroll = () => {
       const hidden = view.scrollHeight - view.clientHeight - view.scrollTop;
-      // More may have come since the box was moved to its end: only a step upwards is the user's.
-      isLeft = hidden > 1 && (isLeft || view.scrollTop < top);
+      // More may come while the box is moved to its end: only a step upwards leaves it, and close to it is back.
+      if (view.scrollTop < top) isLeft = hidden > 1;
+      else if (hidden < BACK_AT_END) isLeft = false;
       top = view.scrollTop;
     };
     const grown = new ResizeObserver(() => {

@@ -63,6 +63,11 @@ test("while the agent thinks its newest thought is in sight, unless the user has
   await expect.element(screen.getByText("Thought 15")).toBeInTheDocument();
   await new Promise((resolve) => setTimeout(resolve, 100));
   expect(box.scrollTop).toBe(scrollTop);
+  // More has come by the time he reaches what was the end.
+  box.scrollTop = box.scrollHeight - box.clientHeight - 30;
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  await screen.rerender(thoughts(16));
+  await expect.poll(() => box.scrollHeight - box.clientHeight - box.scrollTop, { timeout: 1000 }).toBeLessThan(2);
 });
 
 test("what a summary stands for is read when it is asked for; an answer that comes too late is dropped", async () => {
