@@ -127,8 +127,9 @@ test("copied text is no picture, though one of it comes along; a picture that ca
   await box.click();
   expect(paste(new File([await drawn()], "image.png", { type: "image/png" }), "<b>Age</b>")).toBe(true);
   expect(page.getByRole("listitem").elements()).toEqual([]);
-  paste(new File(["x"], "photo.heic", { type: "image/heic" }));
-  await expect.poll(() => toast.getToasts()).toMatchObject([{ title: expect.stringContaining("photo.heic") }]);
+  // The page would show the part of it that is there.
+  paste(new File([(await drawn()).slice(0, -20)], "half.png", { type: "image/png" }));
+  await expect.poll(() => toast.getToasts()).toMatchObject([{ title: expect.stringContaining("half.png") }]);
   expect(page.getByRole("listitem").elements()).toEqual([]);
 });
 

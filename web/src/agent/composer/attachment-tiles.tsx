@@ -1,38 +1,59 @@
 import { Box, File as FileIcon, Video, X } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
+import { measureImage } from "../../canvas/images/image-work.ts";
+import { tellNotShown } from "../../canvas/images/not-shown.ts";
 import { FOCUS_RING } from "../../ui/controls/focus.ts";
-import { notify } from "../../ui/controls/notify.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import type { PromptAttachment } from "../state/panel-store.ts";
 
+/** Takes pictures away that can't be used, and tells of those that came together at once. */
+function useRefusal(attachments: readonly PromptAttachment[], onRemove?: (id: string) => void): void {
+  const seen = useRef(new Set<Blob>());
+  const remove = useRef(onRemove);
+  remove.current = onRemove;
+  useEffect(() => {
+    const fresh = attachments.filter(({ kind, file }) => kind === "image" && !seen.current.has(file));
+    for (const { file } of fresh) seen.current.add(file);
+    const failures = fresh.map(({ id, name, file }) =>
+      measureImage(file).then(
+        () => [],
+        () => {
+          remove.current?.(id);
+          return [name];
+        },
+      ),
+    );
+    void Promise.all(failures).then((names) => tellNotShown(names.flat()));
+  }, [attachments]);
+}
+
 /** The files that go along with a prompt. */
-export const AttachmentTiles = ({
+export function AttachmentTiles({
   attachments,
   onRemove,
 }: {
   attachments: readonly PromptAttachment[];
   onRemove?: (id: string) => void;
-}) => (
-  <ul className="flex gap-2 overflow-x-auto px-1 pt-1 pb-2">
-    {attachments.map((attachment) => (
-      <Tile key={attachment.id} attachment={attachment} onRemove={onRemove && (() => onRemove(attachment.id))} />
-    ))}
-  </ul>
-);
+}) {
+  useRefusal(attachments, onRemove);
+  return (
+    <ul className="flex gap-2 overflow-x-auto px-1 pt-1 pb-2">
+      {attachments.map((attachment) => (
+        <Tile key={attachment.id} attachment={attachment} onRemove={onRemove && (() => onRemove(attachment.id))} />
+      ))}
+    </ul>
+  );
+}
 
 function Tile({ attachment: { name, kind, file }, onRemove }: { attachment: PromptAttachment; onRemove?: () => void }) {
   const { t } = useTranslation();
   const url = useObjectUrl(kind === "image" ? file : undefined);
   const Icon = kind === "video" ? Video : kind === "glb" ? Box : FileIcon;
-  const refuse = () => {
-    onRemove?.();
-    notify("warning", t("common.imageNotShown", { name }));
-  };
   return (
     <li title={name} className="group relative shrink-0">
       <div className="flex size-14 flex-col items-center justify-center gap-1 overflow-hidden rounded-xl border border-border bg-item-hover text-muted-foreground">
         {url ? (
-          <img src={url} alt={name} draggable={false} onError={refuse} className="size-full object-cover" />
+          <img src={url} alt={name} draggable={false} className="size-full object-cover" />
         ) : (
           <>
             <Icon className="size-4.5" aria-hidden />

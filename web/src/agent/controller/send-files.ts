@@ -1,9 +1,12 @@
+import { measureImage } from "../../canvas/images/image-work.ts";
 import { encodeReferenceImage } from "../../generation/references/encode-reference.ts";
 import { seenByModels } from "../../generation/references/seen-by-models.ts";
 import { readFileAsDataUrl } from "../../generation/shared/files.ts";
 import type { AgentAttachmentKind, AgentProjectFile, AgentPromptInput } from "../../lib/desktop/agent.ts";
 import { type CanvasAssetTarget, storeCanvasImage, storeCanvasMedia } from "../../project/media/project-assets.ts";
+import type { Size } from "../../types/canvas.ts";
 import type { StoredMedia } from "../../types/media.ts";
+import { translate } from "../../ui/i18n/runtime.ts";
 import type { PromptAttachment } from "../state/panel-store.ts";
 import type { TranscriptAttachment } from "../transcript/types.ts";
 
@@ -28,12 +31,18 @@ export type SendFiles = (
 /** What comes back to the composer and is sent again is stored already. */
 const known = new WeakMap<Blob, { projectId: string; stored: StoredMedia }>();
 
+const measure = (file: Blob, name: string): Promise<Size> =>
+  measureImage(file).catch((cause: unknown) => {
+    throw new Error(translate("common.imageNotShown", { name }), { cause });
+  });
+
 async function storeFile({ name, kind, mimeType, file }: PromptAttachment, place: Parameters<SendFiles>[1]) {
   const { projectId, canvasId } = place;
   const before = known.get(file);
   if (before?.projectId === projectId) return before.stored;
-  const store = kind === "image" ? storeCanvasImage : storeCanvasMedia;
-  const stored = await store(file, { ...place, name, mimeType, source: { type: "agent-attachment", canvasId } });
+  const target = { ...place, name, mimeType, source: { type: "agent-attachment", canvasId } } as const;
+  const size = kind === "image" ? await measure(file, name) : undefined;
+  const stored = await (size ? storeCanvasImage(file, target, size) : storeCanvasMedia(file, target));
   known.set(file, { projectId, stored });
   return stored;
 }

@@ -1,5 +1,6 @@
 import { drawLines, isMadeOfLines } from "../../generation/references/draw-lines.ts";
 import { seenByModels } from "../../generation/references/seen-by-models.ts";
+import { measurePicture } from "../../project/media/media-meta.ts";
 import type { Size } from "../../types/canvas.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import type {
@@ -15,7 +16,7 @@ import type {
   MaskStroke,
   UpscaleSpec,
 } from "./contract.ts";
-import { upscaleTargetSize } from "./pixels.ts";
+import { coverSize, upscaleTargetSize } from "./pixels.ts";
 
 // All work on pixels is done in workers: a photograph would hold the page for seconds. Whatever goes wrong there ends
 // as the one error that a user can read.
@@ -86,9 +87,7 @@ async function inWorker<T extends ImageTask>(source: ImageRequest["source"], tas
   }
 }
 
-const asItIs = (size: Size): Size => size;
-
-async function sourceOf(file: Blob, sizeFor = asItIs): Promise<ImageSource> {
+async function sourceOf(file: Blob, sizeFor?: (size: Size) => Size): Promise<ImageSource> {
   if (!isMadeOfLines(file)) return file;
   try {
     return (await drawLines(file, sizeFor)).transferToImageBitmap();
@@ -98,8 +97,13 @@ async function sourceOf(file: Blob, sizeFor = asItIs): Promise<ImageSource> {
   }
 }
 
-/** The size of a picture, upright. */
-export const measureImage = async (file: Blob): Promise<Size> => inWorker(await sourceOf(file), { kind: "measure" });
+/** The size of a picture, upright. Fails when it isn't whole: the page may show a part, and no service would take it. */
+export async function measureImage(file: Blob): Promise<Size> {
+  if (!isMadeOfLines(file)) return inWorker(file, { kind: "measure" });
+  const size = await measurePicture(file);
+  if (!size) throw new Error(translate("common.imageReadFailed"));
+  return size;
+}
 
 /** The file itself, when every service sees in it what the page shows; otherwise a copy of the same size. */
 export async function uprightImage(file: Blob): Promise<Blob> {
@@ -109,12 +113,12 @@ export async function uprightImage(file: Blob): Promise<Blob> {
 }
 
 /** A small WebP copy of exactly that size. At an address, which no drawing may have, the file is read in the worker. */
-export const shrinkImage = async (file: Blob | string, { width, height }: Size): Promise<Blob> =>
-  inWorker(typeof file === "string" ? file : await sourceOf(file), { kind: "shrink", width, height });
+export const shrinkImage = async (file: Blob | string, size: Size): Promise<Blob> =>
+  inWorker(typeof file === "string" ? file : await sourceOf(file, () => size), { kind: "shrink", ...size });
 
 /** A WebP copy whose shorter side has that many pixels at most: enough to fill a tile of that size. */
 export const coverImage = async (file: Blob, edge: number): Promise<Blob> =>
-  inWorker(await sourceOf(file), { kind: "cover", edge });
+  inWorker(await sourceOf(file, (size) => coverSize(size, edge)), { kind: "cover", edge });
 
 export const cropImage = async (file: Blob, rect: CropRect): Promise<MadePicture> =>
   inWorker(await sourceOf(file), { kind: "crop", rect });

@@ -11,7 +11,7 @@ import type {
   UpscaleAlgorithm,
 } from "./contract.ts";
 import { maskPixels } from "./mask-pixels.ts";
-import { cropBox, gridBoxes, upscaleSteps, upscaleTargetSize } from "./pixels.ts";
+import { coverSize, cropBox, gridBoxes, upscaleSteps, upscaleTargetSize } from "./pixels.ts";
 import { decodeSmall } from "./small-decode.ts";
 
 const WHITE = 0xffffffff;
@@ -77,9 +77,7 @@ async function cover(source: ImageSource, edge: number): Promise<Blob> {
   try {
     const [width, height] =
       picture instanceof ImageBitmap ? [picture.width, picture.height] : [picture.displayWidth, picture.displayHeight];
-    const scale = Math.min(1, edge / Math.min(width, height));
-    const side = (length: number) => Math.max(1, Math.round(length * scale));
-    return await smallCopy(picture, { width: side(width), height: side(height) });
+    return await smallCopy(picture, coverSize({ width, height }, edge));
   } finally {
     picture.close();
   }

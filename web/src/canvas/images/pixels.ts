@@ -42,6 +42,12 @@ export function gridBoxes(spec: GridSplitSpec, picture: Size): { row: number; co
   );
 }
 
+/** The size of a copy whose shorter side has that many pixels at most. */
+export function coverSize({ width, height }: Size, edge: number): Size {
+  const scale = Math.min(1, edge / Math.min(width, height));
+  return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) };
+}
+
 export function upscaleTargetSize({ width, height }: Size, targetLongEdge: number): Size {
   const scale = Math.min(MAX_UPSCALE_EDGE, Math.max(1, Math.round(targetLongEdge))) / Math.max(1, width, height);
   return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) };

@@ -171,8 +171,12 @@ test("the first chosen file fills the node and forgets how its old picture was m
   expect(others).toEqual([]);
   const told = (title: unknown) => expect(toast.getToasts()).toContainEqual(expect.objectContaining({ title }));
   told("Some files have an unsupported format");
-  await importFilesIntoNode(canvas, [new File(["?"], "d.heic", { type: "image/heic" })]);
-  told(expect.stringMatching(/^d\.heic can't be used: the image format isn't supported/));
+  // Not every system knows a type for the pictures of telephones.
+  const bad = ["1.heic", "2.tiff", "3.png", "4.psd"].map(
+    (name) => new File(["?"], name, { type: name.endsWith("png") ? "image/png" : "" }),
+  );
+  await importFilesIntoNode(canvas, bad);
+  told(expect.stringMatching(/^1\.heic, 2\.tiff, 3\.png … can't be used: the image format isn't supported/));
 
   // One that waits for its result goes on waiting.
   const waiting = node("w", "image", { status: "loading" });

@@ -1,9 +1,9 @@
 import { composed } from "../../../lib/composed.ts";
 import { isAtWork } from "../../../lib/script/node-picture.ts";
 import type { CanvasNode, NodeMetadata, Point } from "../../../types/canvas.ts";
-import { notify, notifyWhile } from "../../../ui/controls/notify.tsx";
+import { notifyWhile } from "../../../ui/controls/notify.tsx";
 import { translate } from "../../../ui/i18n/runtime.ts";
-import { awaitUpload, importFailure, importFilesAt, storeMediaFile, takeMediaFiles } from "../gestures/import-files.ts";
+import { awaitUpload, importFilesAt, storeMediaFile, takeMediaFiles, tellFailures } from "../gestures/import-files.ts";
 import { selectOnly } from "../gestures/selection.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 import { chooseFiles } from "./choose-files.ts";
@@ -72,10 +72,7 @@ export async function importFilesIntoNode(
   const fills = node && !isAtWork(node) ? [fillNode(canvas, node.id, first)] : [];
   const adding = [Promise.allSettled(fills), importFilesAt(canvas, fills.length > 0 ? others : media, at)];
   const results = await notifyWhile(Promise.all(adding), translate("canvas.sidePanel.addingAssets"));
-  const failed = results.flat().find((result) => result.status === "rejected");
-  if (!failed) return;
-  console.error("[canvas] import failed:", failed.reason);
-  notify("error", importFailure(failed.reason, "assets.importFailed"));
+  tellFailures(results.flat(), "assets.importFailed");
 }
 
 /** Lets the user choose files for a node, or for nodes of their own. */

@@ -2,7 +2,6 @@ import { customAlphabet } from "nanoid";
 import { composed } from "../../../lib/composed.ts";
 import { isForRoom } from "../../../lib/storage/no-room.ts";
 import { nodeCentre } from "../../../project/graph/groups.ts";
-import { measurePicture } from "../../../project/media/media-meta.ts";
 import { storeCanvasImage, storeCanvasMedia, storeCanvasModelFile } from "../../../project/media/project-assets.ts";
 import { buildAudioMetadata, buildImageMetadata, buildVideoMetadata } from "../../../project/model/node-metadata.ts";
 import { fitSizeInBox } from "../../../project/model/node-size.ts";
@@ -11,6 +10,7 @@ import type { CanvasNode, NodeMetadata, Point, Size } from "../../../types/canva
 import { notify } from "../../../ui/controls/notify.tsx";
 import { type MessageKey, translate } from "../../../ui/i18n/runtime.ts";
 import { measureImage } from "../../images/image-work.ts";
+import { isPicture, tellNotShown } from "../../images/not-shown.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 import { addInFreePlace, type ContentUpdate } from "../view/free-place.ts";
 import { assetTarget } from "./asset-target.ts";
@@ -28,7 +28,7 @@ export const isAudioFile = ({ type, name }: File): boolean => type.startsWith("a
 export const MODEL_FILES = ".glb,.gltf";
 const isModelFile = ({ name }: File): boolean => /\.(glb|gltf)$/i.test(name);
 const isDroppableMediaFile = (file: File): boolean =>
-  file.type.startsWith("image/") || file.type.startsWith("video/") || isAudioFile(file) || isModelFile(file);
+  isPicture(file) || file.type.startsWith("video/") || isAudioFile(file) || isModelFile(file);
 
 /** The files that a canvas can show. The user is told when there are others, folders too. */
 export function takeMediaFiles(files: readonly File[]): File[] {
@@ -43,8 +43,14 @@ function kindOf(file: File): Kind {
   return isAudioFile(file) ? "audio" : file.type.startsWith("video/") ? "video" : "image";
 }
 
-/** Says in the words for the user which picture can't be shown. */
-class NotShown extends Error {}
+class NotShown extends Error {
+  readonly file: string;
+
+  constructor(file: string, options: ErrorOptions) {
+    super(translate("common.imageNotShown", { name: file }), options);
+    this.file = file;
+  }
+}
 
 /** Stores a file and tells what a node that shows it looks like. */
 export async function storeMediaFile(
@@ -55,9 +61,9 @@ export async function storeMediaFile(
   const type = kindOf(file);
   const target = assetTarget(canvas, { type: "canvas-import", nodeId }, { name: file.name, mimeType: file.type });
   if (type === "image") {
-    // Formats that only the page can show are measured there.
-    const measured = (await measureImage(file).catch(() => undefined)) ?? (await measurePicture(file));
-    if (!measured) throw new NotShown(translate("common.imageNotShown", { name: file.name }));
+    const measured = await measureImage(file).catch((cause: unknown) => {
+      throw new NotShown(file.name, { cause });
+    });
     const stored = await storeCanvasImage(file, target, measured);
     return { type, size: fitSizeInBox(stored.width ?? 0, stored.height ?? 0), metadata: buildImageMetadata(stored) };
   }
@@ -94,9 +100,17 @@ async function makeNode(canvas: OpenCanvas, file: File): Promise<CanvasNode> {
   return { id, type, title: composed(file.name), position: { x: 0, y: 0 }, width, height, metadata };
 }
 
-/** Why a file wasn't taken, in the words for the user. */
-export const importFailure = (reason: unknown, otherwise: MessageKey): string =>
-  reason instanceof NotShown ? reason.message : translate(isForRoom(reason) ? "canvas.projectPage.noRoom" : otherwise);
+/** Tells which files weren't taken, and why; whether there were any. */
+export function tellFailures(results: readonly PromiseSettledResult<unknown>[], otherwise: MessageKey): boolean {
+  const reasons: unknown[] = results.flatMap((result) => (result.status === "rejected" ? [result.reason] : []));
+  tellNotShown(reasons.flatMap((reason) => (reason instanceof NotShown ? reason.file : [])));
+  const other = reasons.find((reason) => !(reason instanceof NotShown));
+  if (other !== undefined) {
+    console.error("[canvas] import failed:", other);
+    notify("error", translate(isForRoom(other) ? "canvas.projectPage.noRoom" : otherwise));
+  }
+  return reasons.length > 0;
+}
 
 /** Adds nodes one by one: the first on the point, if there is one, and each further one in the free place beside. */
 function addInTurn(canvas: OpenCanvas, { change, isAwaited }: Upload, at: Point | undefined) {

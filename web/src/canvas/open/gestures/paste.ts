@@ -6,7 +6,7 @@ import { firstCharacters } from "../../../ui/shared/format.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 import { addInFreePlace } from "../view/free-place.ts";
 import { pasteNodes } from "./clipboard.ts";
-import { importFailure, importFilesAt, takeMediaFiles } from "./import-files.ts";
+import { importFilesAt, takeMediaFiles, tellFailures } from "./import-files.ts";
 import { selectOnly } from "./selection.ts";
 
 const EXTENSIONS: Record<string, string> = {
@@ -19,7 +19,8 @@ const EXTENSIONS: Record<string, string> = {
 
 /** A picture copied from another program often has no usable name. */
 export function ensureClipboardFileName(file: File): File {
-  if (!file.type.startsWith("image/") || /\.(png|jpe?g|webp|gif|svg|bmp)$/i.test(file.name)) return file;
+  if (!file.type.startsWith("image/") || /\.(png|jpe?g|webp|gif|svg|bmp|avif|hei[cf]|tiff?|psd)$/i.test(file.name))
+    return file;
   return new File([file], `clipboard-image.${EXTENSIONS[file.type] ?? "png"}`, { type: file.type });
 }
 
@@ -34,9 +35,8 @@ async function pasteFiles(canvas: OpenCanvas, files: File[]): Promise<void> {
   if (media.length === 0) return;
   const adding = importFilesAt(canvas, media.map(ensureClipboardFileName));
   const results = await notifyWhile(adding, translate("canvas.sidePanel.addingAssets"));
-  const failed = results.find((result) => result.status === "rejected");
-  if (failed) notify("error", importFailure(failed.reason, "canvas.projectPage.pasteFailed"));
-  else notify("success", translate("canvas.projectPage.clipboardImageAdded"));
+  if (tellFailures(results, "canvas.projectPage.pasteFailed")) return;
+  notify("success", translate("canvas.projectPage.clipboardImageAdded"));
 }
 
 function pasteText(canvas: OpenCanvas, text: string): void {

@@ -4,16 +4,17 @@ import { refreshLibrary } from "../../../generation/library/follow-library.ts";
 import { removeLibraryAsset, saveToLibraryAsset } from "../../../generation/library/library-assets.ts";
 import { composed } from "../../../lib/composed.ts";
 import { uploadImage } from "../../../project/media/image-store.ts";
-import { measurePicture } from "../../../project/media/media-meta.ts";
 import { uploadMedia } from "../../../project/media/media-store.ts";
 import { confirm } from "../../../ui/controls/confirm.tsx";
-import { notify } from "../../../ui/controls/notify.tsx";
+import { dismissNotice, notify } from "../../../ui/controls/notify.tsx";
 import { translate } from "../../../ui/i18n/runtime.ts";
+import { measureImage } from "../../images/image-work.ts";
+import { isPicture, tellNotShown } from "../../images/not-shown.ts";
 
 const hasHostLibrary = () => window.lumavane?.libraryAssets !== undefined;
 
-const kindOf = ({ type }: File): "image" | "video" | undefined =>
-  type.startsWith("image/") ? "image" : type.startsWith("video/") ? "video" : undefined;
+const kindOf = (file: File): "image" | "video" | undefined =>
+  isPicture(file) ? "image" : file.type.startsWith("video/") ? "video" : undefined;
 
 async function entryOf(file: File, kind: "image" | "video"): Promise<NewAssetLibraryEntry> {
   const title = composed(file.name) || translate(`assets.kinds.${kind}`);
@@ -32,15 +33,17 @@ export async function addToLibrary(files: readonly File[]): Promise<void> {
   if (files.length === 0) return;
   const notice = { key: "add-assets" };
   notify("loading", translate("canvas.sidePanel.addingAssets"), { ...notice, duration: 0 });
+  const notShown: string[] = [];
   let count = 0;
-  let refusal = "";
   try {
     for (const file of files) {
       const kind = kindOf(file);
-      if (kind && (kind === "video" || (await measurePicture(file)))) {
+      if (!kind) continue;
+      const isShown = kind === "video" || (await measureImage(file).catch(() => undefined));
+      if (isShown) {
         useAssetLibraryStore.getState().addAsset(await entryOf(file, kind));
         count += 1;
-      } else refusal ||= translate(kind ? "common.imageNotShown" : "canvas.sidePanel.mediaOnly", { name: file.name });
+      } else notShown.push(composed(file.name));
     }
   } catch (error) {
     console.error("[library-assets] add failed:", error);
@@ -48,7 +51,9 @@ export async function addToLibrary(files: readonly File[]): Promise<void> {
     return;
   }
   if (count > 0) notify("success", translate("canvas.sidePanel.addedAssets", { count }), notice);
-  if (refusal) notify("warning", refusal, count > 0 ? {} : notice);
+  else dismissNotice(notice.key);
+  tellNotShown(notShown);
+  if (count + notShown.length < files.length) notify("warning", translate("canvas.sidePanel.mediaOnly"));
 }
 
 export async function askAndRemoveAsset({ id, title }: AssetLibraryEntry): Promise<void> {
