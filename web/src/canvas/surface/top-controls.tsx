@@ -18,10 +18,7 @@ export function TopControls({ children }: { children?: ReactNode }) {
         IS_MAC() && "mt-1",
       )}
     >
-      {/* What else is here opens something beside the canvas. */}
-      <div data-canvas-shortcuts className="contents">
-        <ViewportControls />
-      </div>
+      <ViewportControls />
       {children}
     </div>
   );

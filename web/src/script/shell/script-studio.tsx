@@ -99,7 +99,6 @@ export default function ScriptStudio(props: EditorProps) {
         ref={layer}
         tabIndex={-1}
         aria-label={props.node.title || t("canvas.scriptNode.title")}
-        data-canvas-shortcuts
         className="fixed inset-0 flex flex-col overflow-hidden bg-background text-foreground text-sm outline-none"
         style={{ zIndex: LAYER }}
       >

@@ -58,8 +58,6 @@ function ShotList() {
     <div
       ref={list}
       role="listbox"
-      // No menu: undo is for the script, whichever shot was pressed last.
-      data-canvas-shortcuts
       tabIndex={0}
       aria-label={t("canvas.scriptStudio.navLabel")}
       aria-activedescendant={row}

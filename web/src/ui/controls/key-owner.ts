@@ -3,14 +3,14 @@
  * press on its node, and has no use for the keys that delete, copy or undo.
  */
 const KEEPS_KEYS =
-  "input,textarea,select,[contenteditable]:not([contenteditable=false]),[data-canvas-no-zoom],[data-canvas-shortcuts-ignore],[role=dialog],[role=alertdialog],[role=menu],[role=listbox]:not([data-canvas-shortcuts])";
+  "input,textarea,select,[contenteditable]:not([contenteditable=false]),[data-canvas-no-zoom],[data-canvas-shortcuts-ignore],[role=dialog],[role=alertdialog],[role=menu]";
 /**
  * Nothing beneath it is the user's target. A button that is switched off while it has the focus leaves that to the body,
  * and a paste goes to the text that was selected last, wherever the focus is.
  */
 const OPEN_DIALOG = ":is([data-slot=dialog-content],[data-slot=confirm-dialog])[data-state=open]";
 /** Whoever is at work there is still where he has opened it. */
-const LAYER = "[data-radix-popper-content-wrapper],[role=listbox],[role=dialog],[role=alertdialog],.dims";
+const LAYER = "[data-radix-popper-content-wrapper],[data-slot=select-content],[role=dialog],[role=alertdialog],.dims";
 
 /**
  * "canvas": all keys are the canvas's. "beside": only those that lose nothing, like undo, for letters and Delete were
