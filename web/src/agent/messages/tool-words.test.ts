@@ -46,6 +46,7 @@ test.each<[toolName: string, output: string, label: string, status?: ToolItem["s
     "实体「Ole」（角色，group=character）已存在，已原地更新字段（entityId=e）；未生成参考图",
     "已完成",
   ],
+  ["canvas_run_generation", `The audio isn't sent。已触发节点 t 的生成。${WAIT_HINT}`, "已完成"],
   ["canvas_connect_nodes", "已应用 1 条；跳过 1 条：连线已存在", "已完成"],
   ["canvas_connect_nodes", "操作未生效：连线已存在", "未生效"],
   ["canvas_update_node", "节点不存在：a（dx/dy 相对移动需要已存在的节点）", "未生效"],

@@ -129,8 +129,8 @@ export interface ToolStatus {
 /** They answer in sentences of their own. The output of others may hold any word. */
 const OWN = /^(canvas|assets|local|memory|view)_/;
 const READS = /^(canvas_(get|export|list)_|assets_list|local_)/;
-/** So begins what they say, before any name that the user or the model has given. */
-const HAS_CHANGED = /^(已(?!(导入|应用|回写) 0 )|实体「.*已原地更新)/s;
+/** So begins what they say, before any name that the user or the model has given; a notice may stand before it. */
+const HAS_CHANGED = /(^|。)(已(?!(导入|应用|回写) 0 )|实体「.*已原地更新)/s;
 const HAS_FAILED = /^(错误：|主要操作未生效|\p{Script=Han}{2,6}失败(：|$))/u;
 const IS_UNCERTAIN = /^(操作未生效：)?无法确认画布/;
 const DECLINED: readonly string[] = [APPROVAL_DENIED_REASON, FORM_SKIPPED];
