@@ -23,8 +23,9 @@ export function createAgentBridge(transport: BridgeTransport, methods: Sections[
 export function createAgentMemoryBridge({ read, write }: Sections["agentMemory"]): AgentMemoryBridge {
   return {
     readUser: () => read("user"),
-    writeUser: (content) => write({ scope: "user", mode: "replace", content }),
+    writeUser: (content, before) => write({ scope: "user", mode: "replace", content, before }),
     readProject: (workspacePath) => read("project", workspacePath),
-    writeProject: (workspacePath, content) => write({ scope: "project", workspacePath, mode: "replace", content }),
+    writeProject: (workspacePath, content, before) =>
+      write({ scope: "project", workspacePath, mode: "replace", content, before }),
   };
 }

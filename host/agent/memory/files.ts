@@ -1,6 +1,7 @@
 import { mkdir, readFile, realpath, stat } from "node:fs/promises";
 import { dirname, isAbsolute, join } from "node:path";
 import { MEMORY_BUDGETS } from "#lib/agent/memory-limits.ts";
+import { MEMORY_CHANGED } from "#lib/desktop/agent-memory.ts";
 import { SerialQueues } from "#lib/serial-queues.ts";
 import { isMissingError, isRegularFile, resolveInside, writeAtomic } from "../../assets/files.ts";
 import { MANIFEST_DIRECTORY } from "../../assets/manifest.ts";
@@ -25,14 +26,14 @@ export function createAgentMemory(folder: string) {
   const queue = new SerialQueues();
   const inTurn = <T>(task: () => Promise<T>): Promise<T> => queue.run("memory", task);
 
-  async function write(file: string, mode: MemoryWriteMode, content: string): Promise<void> {
+  async function write(file: string, mode: MemoryWriteMode, content: string, before?: string): Promise<void> {
     await mkdir(dirname(file), { recursive: true });
     // Whoever keeps the file elsewhere and has a link to it here keeps the link.
     const target = await realpath(file).catch(() => file);
-    if (mode === "replace") return writeAtomic(target, content);
-    const before = await readText(target);
-    const gap = before === "" || before.endsWith("\n") ? "" : "\n";
-    return writeAtomic(target, `${before}${gap}${content}\n`);
+    const now = await readText(target);
+    if (before !== undefined && before !== now) throw new Error(MEMORY_CHANGED);
+    const gap = now === "" || now.endsWith("\n") ? "" : "\n";
+    return writeAtomic(target, mode === "replace" ? content : `${now}${gap}${content}\n`);
   }
 
   async function readProject(workspace: string): Promise<string> {
@@ -45,16 +46,17 @@ export function createAgentMemory(folder: string) {
   return {
     readUser,
     readProject,
-    writeUser: (mode: MemoryWriteMode, content: string): Promise<void> => inTurn(() => write(userFile, mode, content)),
+    writeUser: (mode: MemoryWriteMode, content: string, before?: string): Promise<void> =>
+      inTurn(() => write(userFile, mode, content, before)),
 
-    async writeProject(workspace: string, mode: MemoryWriteMode, content: string): Promise<void> {
+    async writeProject(workspace: string, mode: MemoryWriteMode, content: string, before?: string): Promise<void> {
       await projectFile(workspace);
       const found = await stat(workspace).catch(() => undefined);
       if (!found || (await workspaceQueues.isAway(workspace))) throw new Error(NO_WORKSPACE);
       if (!found.isDirectory()) throw new Error("项目工作区路径不是目录");
       await inTurn(async () => {
         await moveFormerMemory(workspace);
-        await write(await projectFile(workspace), mode, content);
+        await write(await projectFile(workspace), mode, content, before);
       });
     },
 

@@ -1,6 +1,7 @@
 import { access, mkdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
+import { MEMORY_CHANGED } from "#lib/desktop/agent-memory.ts";
 import { createHostContext } from "../../context.ts";
 import { createFakeShell } from "../../shell/fake.ts";
 import { temporaryHome } from "../sessions/test-agent.ts";
@@ -42,6 +43,15 @@ test("a memory that can't be read is neither empty nor written over", async () =
   expect(await write({})).toMatchObject({ ok: false });
   await access(userFile());
   expect(await memory.block(workspace)).toBe("");
+});
+
+test("a text that was made from an older one replaces nothing newer", async () => {
+  const replace = (content: string, before: string) => write({ mode: "replace", content, before });
+  expect(await replace("Likes blue\n", "")).toEqual({ ok: true });
+  const [edited] = await Promise.all([replace("Likes green", "Likes blue\n"), write({ content: "Lives in Rome" })]);
+  expect(edited).toEqual({ ok: true });
+  expect(await replace("Likes red", "Likes green")).toEqual({ ok: false, error: MEMORY_CHANGED });
+  expect(await readFile(userFile(), "utf8")).toBe("Likes green\nLives in Rome\n");
 });
 
 test("a link to a memory that is kept elsewhere stays one", async () => {

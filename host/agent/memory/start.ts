@@ -24,8 +24,9 @@ export async function startAgentMemory({
       AGENT_MEMORY.write,
       ([input]) => [readWrite(input)],
       async ([write]) => {
-        if (write.scope === "user") await memory.writeUser(write.mode, write.content);
-        else await memory.writeProject(write.workspacePath, write.mode, write.content);
+        const { mode, content, before } = write;
+        if (write.scope === "user") await memory.writeUser(mode, content, before);
+        else await memory.writeProject(write.workspacePath, mode, content, before);
         return { ok: true };
       },
     ),
@@ -51,13 +52,13 @@ function readWorkspace(path: unknown): string {
 }
 
 function readWrite(raw: unknown): MemoryWriteInput {
-  const { scope, mode, content, workspacePath } = fieldsOf(raw) ?? {};
+  const { scope, mode, content, before, workspacePath } = fieldsOf(raw) ?? {};
   if (!isFilledText(scope)) throw new Error("非法请求");
   if (scope !== "user" && scope !== "project") throw new Error("非法范围");
   if (mode !== "append" && mode !== "replace") throw new Error("非法写入模式");
-  if (!isText(content)) throw new Error("非法内容");
+  if (!isText(content) || (before !== undefined && !isText(before))) throw new Error("非法内容");
   if (content.length > MEMORY_LIMIT) throw new Error(`内容过长（上限 ${MEMORY_LIMIT} 字符）`);
   return scope === "user"
-    ? { scope, mode, content }
-    : { scope, mode, content, workspacePath: readWorkspace(workspacePath) };
+    ? { scope, mode, content, before }
+    : { scope, mode, content, before, workspacePath: readWorkspace(workspacePath) };
 }

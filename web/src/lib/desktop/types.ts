@@ -17,9 +17,9 @@ export interface AgentBridge extends Methods<(typeof SECTIONS)["agent"]> {
 /** Writing always replaces the whole memory. */
 export interface AgentMemoryBridge {
   readUser(): Promise<ContentReply>;
-  writeUser(content: string): Promise<Outcome>;
+  writeUser(content: string, before?: string): Promise<Outcome>;
   readProject(workspacePath: string): Promise<ContentReply>;
-  writeProject(workspacePath: string, content: string): Promise<Outcome>;
+  writeProject(workspacePath: string, content: string, before?: string): Promise<Outcome>;
 }
 
 /** The page's one door to the host. The account is there only with a cloud, managed models only with its gateway. */
