@@ -1,5 +1,6 @@
-import { type Ref, useImperativeHandle, useState } from "react";
+import { type Ref, useImperativeHandle, useRef, useState } from "react";
 import { MEMORY_BUDGETS, MEMORY_LIMIT } from "../../lib/agent/memory-limits.ts";
+import type { Project } from "../../types/canvas.ts";
 import { Button } from "../../ui/controls/button.tsx";
 import { cn } from "../../ui/controls/cn.ts";
 import { confirm } from "../../ui/controls/confirm.tsx";
@@ -8,7 +9,7 @@ import { notify } from "../../ui/controls/notify.tsx";
 import { Textarea } from "../../ui/controls/textarea.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { UnsavedQuestion } from "./unsaved-question.tsx";
-import { type MemoryScope, useMemoryText } from "./use-memory-text.ts";
+import { useMemoryText } from "./use-memory-text.ts";
 
 /** Whoever shows an editor asks it before it goes. */
 export interface MemoryGuard {
@@ -17,23 +18,17 @@ export interface MemoryGuard {
 }
 
 /** What the agent remembers of the user, or of a project, to read, change and clear. */
-export function MemoryEditor({
-  scope,
-  workspacePath,
-  ref,
-}: {
-  scope: MemoryScope;
-  /** Where a project's memory lies; there is none before the folder is made. */
-  workspacePath?: string;
-  ref: Ref<MemoryGuard>;
-}) {
+export function MemoryEditor({ project, ref }: { project?: Project; ref: Ref<MemoryGuard> }) {
   const { t } = useTranslation();
-  const memory = useMemoryText(scope, workspacePath);
+  const scope = project ? "project" : "user";
+  const memory = useMemoryText(project);
   const { text, isDirty } = memory;
   const [isSaving, setIsSaving] = useState(false);
   const [leaving, setLeaving] = useState<{ go: () => void }>();
-  const isAsked = isDirty && !text?.isRestored;
-  useImperativeHandle(ref, () => ({ leave: (go) => (isAsked ? setLeaving({ go }) : go()) }), [isAsked]);
+  const box = useRef<HTMLTextAreaElement>(null);
+  // Behind another tab there is only what comes back from an earlier time: it waits there without a question.
+  const isAsked = () => isDirty && box.current?.checkVisibility();
+  useImperativeHandle(ref, () => ({ leave: (go) => (isAsked() ? setLeaving({ go }) : go()) }));
 
   const leave = () => {
     setLeaving(undefined);
@@ -41,14 +36,14 @@ export function MemoryEditor({
   };
   const save = async ({ isTold = true } = {}) => {
     setIsSaving(true);
-    const isSaved = await memory.save();
+    const outcome = await memory.save();
     setIsSaving(false);
-    if (isSaved && isTold) notify("success", t("agent.memory.saved"));
-    return isSaved;
+    if (outcome === "saved" && isTold) notify("success", t("agent.memory.saved"));
+    return outcome;
   };
   const clear = async () => {
     const question = { title: t("agent.memory.clearConfirm"), confirmText: t("agent.memory.clear"), danger: true };
-    if ((await confirm(question)) && (await memory.clear())) notify("success", t("agent.memory.cleared"));
+    if ((await confirm(question)) && (await memory.clear()) === "saved") notify("success", t("agent.memory.cleared"));
   };
 
   const budget = MEMORY_BUDGETS[scope];
@@ -81,7 +76,9 @@ export function MemoryEditor({
           {t("agent.memory.loadFailed")}
         </InlineNotice>
       )}
+      {text?.holdsBoth && <InlineNotice kind="warning">{t("common.changedMeanwhile")}</InlineNotice>}
       <Textarea
+        ref={box}
         aria-label={t(`agent.memory.${scope}`)}
         value={text?.edited ?? ""}
         disabled={!text}
@@ -110,7 +107,11 @@ export function MemoryEditor({
       <UnsavedQuestion
         open={!!leaving}
         isSaving={isSaving}
-        onSave={async () => (await save({ isTold: scope === "project" })) && leave()}
+        onSave={async () => {
+          const outcome = await save({ isTold: scope === "project" });
+          if (outcome === "saved") leave();
+          if (outcome === "changed") setLeaving(undefined);
+        }}
         onDiscard={() => {
           memory.discard();
           leave();

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { cleanup, render } from "vitest-browser-react";
+import { MEMORY_CHANGED } from "../../lib/desktop/agent-memory.ts";
 import { Questions } from "../../ui/controls/confirm.tsx";
 import { Notices } from "../../ui/controls/notify.tsx";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
@@ -23,8 +24,9 @@ beforeEach(() => {
     agentMemory: {
       readUser: async () => read(kept.user),
       readProject: async () => read(kept.project),
-      writeUser: async (user: string) => {
+      writeUser: async (user: string, before?: string) => {
         await written;
+        if (before !== undefined && before !== kept.user) return { ok: false, error: MEMORY_CHANGED };
         if (user.includes("refused")) return { ok: false, error: "No room" };
         kept.user = user;
         return { ok: true };
@@ -45,7 +47,7 @@ afterEach(() => {
 async function openUserMemory() {
   await render(
     <>
-      <MemoryEditor scope="user" ref={null} />
+      <MemoryEditor ref={null} />
       <Questions />
       <Notices />
     </>,
@@ -85,6 +87,16 @@ test("what the agent has noted meanwhile stays, and so does a refused text, or o
   await expect.element(box).toHaveValue("Moved to Oslo\nLikes red");
   await button("Save").click();
   await expect.poll(() => kept.user).toBe("Moved to Oslo\nLikes red");
+
+  // The agent writes another text while the editor is open: first he sees both.
+  await box.fill("Likes pink");
+  kept.user = "Lives in Bergen\n";
+  await button("Save").click();
+  await expect.element(box).toHaveValue("Lives in Bergen\nLikes pink");
+  await expect.element(page.getByText("This was changed elsewhere meanwhile.")).toBeVisible();
+  expect(kept.user).toBe("Lives in Bergen\n");
+  await button("Save").click();
+  await expect.poll(() => kept.user).toBe("Lives in Bergen\nLikes pink");
 
   let finish = () => {};
   written = new Promise((resolve) => {

@@ -1,44 +1,51 @@
 import { useEffect, useMemo, useState } from "react";
-import type { Outcome } from "../../lib/desktop/agent.ts";
-import { keepUnfinished, readUnfinished } from "../../lib/storage/unfinished.ts";
+import { MEMORY_CHANGED } from "../../lib/desktop/agent-memory.ts";
+import {
+  addedBelow,
+  keepUnfinished,
+  readUnfinished,
+  type Unfinished,
+  withNewer,
+} from "../../lib/storage/unfinished.ts";
+import type { Project } from "../../types/canvas.ts";
 import { notify } from "../../ui/controls/notify.tsx";
 
-export type MemoryScope = "user" | "project";
-interface MemoryText {
-  /** As it was last read or written. */
-  saved: string;
-  edited: string;
-  /** Written before, as the editor went away unasked. As long as nobody touches it, it is kept without a question. */
-  isRestored?: boolean;
+/** `saved` is the text as it was last read or written. */
+interface MemoryText extends Unfinished {
+  /** The agent has put another text in its place meanwhile. It stands there too, until the user has chosen. */
+  holdsBoth?: boolean;
 }
 
-/** What was being written comes back. Where the agent has replaced the text that it changes, it stands below the new one. */
-function restore(content: string, { saved = content, edited = content }: Record<string, string>): MemoryText {
-  if (content.startsWith(saved)) return { saved, edited, isRestored: true };
-  return { saved: content, edited: `${content.trimEnd()}\n${edited}`.trimStart(), isRestored: true };
+function withNewerMemory(text: Unfinished, now: string): MemoryText {
+  const edited = withNewer(text, now);
+  const isReplaced = addedBelow(text.saved, now) === undefined;
+  return { saved: now, edited, holdsBoth: isReplaced && edited !== text.edited && edited !== now };
 }
 
 const failed = (failure: unknown) => ({ ok: false as const, error: String(failure) });
 
 /** Nothing on the web site, and before a project has its folder. */
-function memoryFile(scope: MemoryScope, workspacePath: string | undefined) {
+function memoryFile(isProject: boolean, path = "") {
   const bridge = window.lumavane?.agentMemory;
-  if (!bridge || (scope === "project" && !workspacePath)) return undefined;
-  const path = workspacePath ?? "";
+  if (!bridge || (isProject && !path)) return undefined;
   return {
-    read: () => (scope === "user" ? bridge.readUser() : bridge.readProject(path)).catch(failed),
-    write: (text: string) =>
-      (scope === "user" ? bridge.writeUser(text) : bridge.writeProject(path, text)).catch(failed),
+    read: () => (isProject ? bridge.readProject(path) : bridge.readUser()).catch(failed),
+    write: (text: string, before?: string) =>
+      (isProject ? bridge.writeProject(path, text, before) : bridge.writeUser(text, before)).catch(failed),
   };
 }
 
-/** A memory of the agent as the user edits it: `text` is undefined until it is read, and stays so when it can't be. */
-export function useMemoryText(scope: MemoryScope, workspacePath: string | undefined) {
-  const file = useMemo(() => memoryFile(scope, workspacePath), [scope, workspacePath]);
+/**
+ * A memory of the agent as the user edits it, his own or a project's: `text` is undefined until it is read, and stays so
+ * when it can't be.
+ */
+export function useMemoryText(project?: Pick<Project, "id" | "workspacePath">) {
+  const [isProject, path] = [project !== undefined, project?.workspacePath];
+  const file = useMemo(() => memoryFile(isProject, path), [isProject, path]);
   const [text, setText] = useState<MemoryText>();
   const [isUnreadable, setIsUnreadable] = useState(false);
   const [attempt, setAttempt] = useState(0);
-  const form = `memory ${workspacePath ?? ""}`;
+  const form = `memory ${project?.id ?? ""}`;
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt reads again.
   useEffect(() => {
@@ -47,24 +54,43 @@ export function useMemoryText(scope: MemoryScope, workspacePath: string | undefi
     setIsUnreadable(false);
     void file?.read().then((reply) => {
       if (!isWanted) return;
-      if (reply.ok) setText(restore(reply.content, readUnfinished(form)));
-      else setIsUnreadable(true);
+      if (!reply.ok) return setIsUnreadable(true);
+      const { content: saved } = reply;
+      setText(withNewerMemory(readUnfinished(form).memory ?? { saved, edited: saved }, saved));
     });
     return () => {
       isWanted = false;
     };
   }, [file, attempt]);
 
-  /** What the user has typed meanwhile stays, as a change of `saved`. */
-  async function write(content: string, saved = content): Promise<boolean> {
-    const outcome: Outcome | undefined = await file?.write(content);
-    if (!outcome?.ok) {
-      if (outcome) notify("error", outcome.error);
-      return false;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a text is kept for the form that it was read for.
+  useEffect(() => {
+    if (text) keepUnfinished(form, text.edited === text.saved ? {} : { memory: text });
+  }, [text]);
+
+  /** What the user has typed meanwhile stays, as a change of what he saw. */
+  async function write(content: string, seen = content, before?: string): Promise<"saved" | "refused" | "changed"> {
+    const outcome = await file?.write(content, before);
+    if (outcome?.ok) {
+      setText((now) => (now && now !== text ? { ...now, saved: seen } : { saved: content, edited: content }));
+      return "saved";
     }
-    setText((now) => (now && now !== text ? { ...now, saved } : { saved: content, edited: content }));
-    keepUnfinished(form);
-    return true;
+    if (outcome?.error === MEMORY_CHANGED) return save();
+    if (outcome) notify("error", outcome.error);
+    return "refused";
+  }
+
+  /** What the agent has noted meanwhile is kept too. Where it has written another text, nothing is saved yet. */
+  async function save(): Promise<"saved" | "refused" | "changed"> {
+    const reply = await file?.read();
+    if (!text || !reply?.ok) {
+      if (reply && !reply.ok) notify("error", reply.error);
+      return "refused";
+    }
+    const next = withNewerMemory(text, reply.content);
+    if (!next.holdsBoth) return write(next.edited, text.edited, reply.content);
+    setText((now) => now && withNewerMemory(now, reply.content));
+    return "changed";
   }
 
   return {
@@ -73,24 +99,9 @@ export function useMemoryText(scope: MemoryScope, workspacePath: string | undefi
     text,
     isDirty: !!text && text.edited !== text.saved,
     retry: () => setAttempt(attempt + 1),
-    edit(edited: string) {
-      setText((now) => now && { saved: now.saved, edited });
-      keepUnfinished(form, text && text.saved !== edited ? { saved: text.saved, edited } : undefined);
-    },
-    discard() {
-      setText((now) => now && { ...now, edited: now.saved });
-      keepUnfinished(form);
-    },
-
-    async save(): Promise<boolean> {
-      if (!text) return false;
-      // The agent may have noted something since it was read.
-      const now = await file?.read();
-      const added = now?.ok && now.content.startsWith(text.saved) ? now.content.slice(text.saved.length) : "";
-      if (!added.trim()) return write(text.edited);
-      const edited = text.edited.trim();
-      return write(edited ? `${edited}\n${added.trimStart()}` : added.trimStart(), edited);
-    },
+    edit: (edited: string) => setText((now) => now && { saved: now.saved, edited }),
+    discard: () => setText((now) => now && { saved: now.saved, edited: now.saved }),
+    save,
     clear: () => write(""),
   };
 }

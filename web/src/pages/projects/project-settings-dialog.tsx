@@ -71,7 +71,7 @@ function ProjectSettings({
         </DialogFooter>
       </TabsContent>
       <TabsContent value="memory">
-        <MemoryEditor scope="project" workspacePath={project.workspacePath} ref={memory} />
+        <MemoryEditor project={project} ref={memory} />
       </TabsContent>
     </Tabs>
   );

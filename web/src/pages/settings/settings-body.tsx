@@ -45,7 +45,7 @@ function UserMemory({ guard }: { guard: RefObject<MemoryGuard | null> }) {
   return (
     <>
       <p className="mb-5 text-muted-foreground text-sm leading-relaxed">{t("settings.memory.description")}</p>
-      <MemoryEditor scope="user" ref={guard} />
+      <MemoryEditor ref={guard} />
     </>
   );
 }

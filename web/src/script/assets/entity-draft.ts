@@ -1,3 +1,4 @@
+import { type Unfinished, withNewer } from "../../lib/storage/unfinished.ts";
 import { useScriptEntityStore } from "../../project/store/script-entity-store.ts";
 import type { ScriptEntity, ScriptEntityGroup } from "../../types/script.ts";
 
@@ -14,10 +15,14 @@ export const draftOf = (entity: Partial<ScriptEntity>, group: ScriptEntityGroup)
   return { group: entity.group ?? group, name, role, appearance, consistency, imagePrompt };
 };
 
-/** The texts that differ from those of the entity; none when there are none. */
-export function changedTexts(draft: EntityDraft, entity: Partial<ScriptEntity> = {}) {
-  const changed = DRAFT_TEXTS.filter((key) => draft[key] !== (entity[key] ?? ""));
-  return changed.length > 0 ? Object.fromEntries(changed.map((key) => [key, draft[key]])) : undefined;
+/** The texts with what is being written. Where one was changed meanwhile, both are there. */
+export function withWritten(texts: EntityDraft, written: Readonly<Record<string, Unfinished>>): EntityDraft {
+  const draft = { ...texts };
+  for (const key of DRAFT_TEXTS) {
+    const gap = key === "name" || key === "role" ? " / " : "\n";
+    if (written[key]) draft[key] = withNewer(written[key], texts[key], gap);
+  }
+  return draft;
 }
 
 /**

@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { cleanup, render } from "vitest-browser-react";
+import { useScriptEntityStore } from "../../project/store/script-entity-store.ts";
 import { Questions } from "../../ui/controls/confirm.tsx";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { type Studio, StudioContext } from "../studio-context.ts";
@@ -10,10 +11,10 @@ import "../../app/styles.css";
 const onClose = vi.fn();
 const studio = { host: { projectId: () => "p" } } as unknown as Studio;
 
-const open = () =>
+const open = (entityId?: string) =>
   render(
     <StudioContext value={studio}>
-      <EntityDrawer group="character" onKeep={() => {}} onClose={onClose} />
+      <EntityDrawer entityId={entityId} group="character" onKeep={() => {}} onClose={onClose} />
       <Questions />
     </StudioContext>,
   );
@@ -53,6 +54,27 @@ test("what was written is there again when the form went away unasked, until it 
   await cleanup();
   await open();
   await expect.element(role).toHaveValue("");
+});
+
+test("what was changed meanwhile is never written over", async () => {
+  const store = useScriptEntityStore.getState();
+  const change = (texts: object) => store.upsertEntity({ projectId: "p", group: "character", name: "Tom", ...texts });
+  const tom = () => useScriptEntityStore.getState().entities.find(({ name }) => name === "Tom");
+  const id = change({ role: "hero", appearance: "tall" });
+  // Pictures need a canvas.
+  store.mergeEntities((all) => all.map((one) => ({ ...one, refs: [] })));
+  await open(id);
+  await role.fill("villain");
+  await cleanup();
+  change({ role: "king", appearance: "small" });
+  await open(id);
+  await expect.element(role).toHaveValue("king / villain");
+  await expect.element(page.getByText("This was changed elsewhere meanwhile.")).toBeVisible();
+  await role.fill("fallen king");
+  // While the form is open, too.
+  change({ consistency: "red hair" });
+  await page.getByRole("button", { name: "Done" }).click();
+  expect(tom()).toMatchObject({ role: "fallen king", appearance: "small", consistency: "red hair" });
 });
 
 test("Cancel closes at once, and so does Escape where nothing was written", async () => {

@@ -6,12 +6,13 @@ import { Button } from "../../ui/controls/button.tsx";
 import { confirm } from "../../ui/controls/confirm.tsx";
 import { Dialog, DialogContent, DialogTitle } from "../../ui/controls/dialog.tsx";
 import { Field } from "../../ui/controls/field.tsx";
+import { InlineNotice } from "../../ui/controls/inline-notice.tsx";
 import { Input } from "../../ui/controls/input.tsx";
 import { Textarea } from "../../ui/controls/textarea.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { ENTITY_GROUPS } from "../entities/entity-groups.ts";
 import { useStudio } from "../studio-context.ts";
-import { changedTexts, type DraftText, draftOf, keepDraft } from "./entity-draft.ts";
+import { DRAFT_TEXTS, type DraftText, draftOf, keepDraft, withWritten } from "./entity-draft.ts";
 import { EntitySlots } from "./entity-slots.tsx";
 
 const SUFFIXES = { character: "Character", scene: "Scene", item: "Item" } as const;
@@ -31,10 +32,15 @@ export function EntityDrawer({ entityId, group, onKeep, onClose }: EntityDrawerP
   const { host } = useStudio();
   const entity = useScriptEntityStore((state) => state.entities.find(({ id }) => id === entityId));
   const form = `${host.projectId()}/${entityId ?? group}`;
-  const [draft, setDraft] = useState(() => ({ ...draftOf(entity ?? {}, group), ...readUnfinished(form) }));
+  const [written, setWritten] = useState(() => readUnfinished(form));
+  // Somebody may delete it meanwhile: then something new is made of its texts.
+  const [opened] = useState(entity);
+  const texts = draftOf(entity ?? opened ?? {}, group);
+  const draft = withWritten(texts, written);
   const { icon: Icon, label } = ENTITY_GROUPS[draft.group];
   const suffix = SUFFIXES[draft.group];
-  const isEdited = changedTexts(draft, entity) !== undefined;
+  const isEdited = DRAFT_TEXTS.some((key) => draft[key] !== (entity?.[key] ?? ""));
+  const holdsBoth = DRAFT_TEXTS.some((key) => ![texts[key], written[key]?.edited].includes(draft[key]));
   const nameField = useRef<HTMLInputElement>(null);
   const close = () => {
     keepUnfinished(form);
@@ -60,9 +66,9 @@ export function EntityDrawer({ entityId, group, onKeep, onClose }: EntityDrawerP
   const field = (key: DraftText) => ({
     value: draft[key],
     onChange: ({ target }: { target: { value: string } }) => {
-      const next = { ...draft, [key]: target.value };
-      setDraft(next);
-      keepUnfinished(form, changedTexts(next, entity));
+      const next = { ...written, [key]: { saved: texts[key], edited: target.value } };
+      setWritten(next);
+      keepUnfinished(form, next);
     },
   });
   return (
@@ -85,6 +91,7 @@ export function EntityDrawer({ entityId, group, onKeep, onClose }: EntityDrawerP
           </DialogTitle>
         </header>
         <div className="grid min-h-0 flex-1 content-start gap-4 overflow-y-auto px-5 pb-5">
+          {holdsBoth && <InlineNotice kind="warning">{t("common.changedMeanwhile")}</InlineNotice>}
           <Field label={t("canvas.scriptAssets.fieldName")}>
             <Input ref={nameField} {...field("name")} autoFocus={!entity} />
           </Field>

@@ -32,4 +32,5 @@ export const common: Texts<typeof zh> = {
   left: "Left",
   right: "Right",
   close: "Close",
+  changedMeanwhile: "This was changed elsewhere meanwhile. Both texts are here now: keep what is right, then save.",
 };

@@ -29,4 +29,5 @@ export const common = {
   left: "左侧",
   right: "右侧",
   close: "关闭",
+  changedMeanwhile: "内容已在别处更改，两份文本都已保留在此，请整理后保存。",
 };
