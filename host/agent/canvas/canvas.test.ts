@@ -212,6 +212,8 @@ test("a text without a prompt is only placed; a run names the node that its resu
   const said = await call("canvas_run_generation", { nodeId: "t", force: false });
   expect(said).toContain("已触发节点 t 的生成（任务 k，状态 pending）。该节点已有内容，结果写入新节点 t2");
   expect(agent.asked[1]).toEqual([{ type: "run_generation", nodeId: "t" }]);
+  agent.answerWith(() => ({ notice: "The audio wasn't sent" }));
+  expect(await call("canvas_run_generation", { nodeId: "t" })).toMatch(/^The audio wasn't sent。已触发节点 t 的生成/);
   agent.answerWith(() => ({ status: "skipped", reason: "节点 t 已有进行中任务" }));
   expect(await call("canvas_run_generation", { nodeId: "t" })).toBe("节点 t 已有进行中任务");
 });

@@ -198,6 +198,8 @@ export interface CanvasOpReceipt {
   nodeIds?: string[];
   taskId?: string;
   taskStatus?: RemoteMediaTaskStatus;
+  /** What the user was told of an applied one, such as what its run leaves out. */
+  notice?: string;
 }
 
 /** What a node lends to others. */

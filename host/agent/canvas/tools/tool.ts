@@ -78,11 +78,12 @@ export function outcomeText(
   const reasons = failed.map(({ reason, opType }) => reason || opType);
   // A run's note is told by the tool that starts it.
   const notes = receipts.flatMap(({ reason, opType }) => (reason && opType !== "run_generation" ? reason : []));
-  if (failed.length === 0) return [applied, ...notes].join("。");
+  const said = [...receipts.flatMap(({ notice }) => notice ?? []), applied].join("。");
+  if (failed.length === 0) return [said, ...notes].join("。");
   if (failed.length === receipts.length) return `操作未生效：${reasons[0]}`;
   const outcome = `已应用 ${receipts.length - failed.length} 条；跳过 ${failed.length} 条：${reasons.join("、")}`;
   const vitals = receipts.filter(({ opType }) => opType === vital);
-  if (vitals.some(({ status }) => status === "applied")) return `${outcome}。${applied}`;
+  if (vitals.some(({ status }) => status === "applied")) return `${outcome}。${said}`;
   return vitals.length > 0 ? `主要操作未生效：${outcome}` : outcome;
 }
 

@@ -43,7 +43,8 @@ function begin(
   };
   return new Promise((resolve) => {
     const end = () => resolve(skipped(told || "未开始生成：没有可用的提示词，或已被停止"));
-    start(aside, resolve).then(end, end);
+    const answer = (outcome: OpOutcome) => resolve({ ...outcome, ...(told && { notice: told }) });
+    start(aside, answer).then(end, end);
   });
 }
 

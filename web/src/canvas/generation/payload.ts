@@ -113,7 +113,7 @@ function assertTakesFilms(config: AiConfig, mode: GenerationMode): void {
 /** They leave out the sounds of a film too. That is only told: a shot with a sound is to get its film from any model. */
 export function tellMissingSounds({ host, config }: Run, { context, prepared }: Payload): void {
   if (context.referenceAudios.length === 0 || prepared || usesPlan(config, "video")) return;
-  host.notify("info", host.t("canvas.projectPage.audioNotSent"));
+  host.notify("warning", host.t("canvas.projectPage.audioNotSent"));
 }
 
 export interface PayloadOptions {
