@@ -13,6 +13,8 @@ export interface BrowserOptions {
   profileDir: string;
   /** Opens the debugging port on 127.0.0.1 as well, for tests and tools. */
   debugPort?: string;
+  /** The user's F5 loads the page anew, as a developer wants it. */
+  isReloadable?: boolean;
   /** Whether title bar and dialogs are dark. */
   isDark(): boolean;
   /** Called once the browser runs, before any window has a page of the program. */
@@ -100,7 +102,7 @@ export function createBrowser(options: BrowserOptions): Browser {
       const open = opening.get(key);
       if (open) {
         const closed = new Promise<void>((resolve) => closing.set(sessionId, resolve));
-        keepRequests(devtools, session).catch(() => {});
+        if (!options.isReloadable) keepRequests(devtools, session).catch(() => {});
         open(createHandle(devtools, targetInfo.targetId, session, closed));
       } else {
         strays.add(targetInfo.targetId);

@@ -54,6 +54,7 @@ export async function createChromiumShell(): Promise<Shell> {
     isDark,
     profileDir,
     debugPort: process.env.LUMAVANE_DEBUG_PORT,
+    isReloadable: !packaged,
     async onStart(started) {
       devtools = started;
       await applyPermissionRule(started, allow);

@@ -3,8 +3,8 @@ import type { Devtools, DevtoolsSession } from "./devtools.ts";
 const [R, S, F1, F5, REFRESH] = [82, 83, 112, 116, 168];
 
 /**
- * Keys by the codes that the browser itself knows them by, in every layout. Its menu for plain places offers the same. F1
- * would open the browser's own help.
+ * Keys by the codes that the browser itself knows them by, in every layout. Its menu offers the same wherever there is
+ * nothing to write into, to open, to copy or to save. F1 would open the browser's own help.
  */
 const REFUSE = `addEventListener("keydown", (event) => {
   const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey;
@@ -13,9 +13,10 @@ const REFUSE = `addEventListener("keydown", (event) => {
 addEventListener("contextmenu", (event) => {
   const { target } = event;
   const selection = getSelection();
-  const isSelected = String(selection).trim() && selection.containsNode(target, true);
-  const isOfUse = target.isContentEditable || target.closest?.("input, textarea, a[href], img, video, audio, embed");
-  if (!isSelected && !isOfUse) event.preventDefault();
+  const isSelected =
+    target.selectionEnd > target.selectionStart || (String(selection).trim() && selection.containsNode(target, true));
+  const hasOwnMenu = target.closest?.(":read-write, a[href], img, video, audio, embed");
+  if (!isSelected && !hasOwnMenu) event.preventDefault();
 });`;
 
 /**

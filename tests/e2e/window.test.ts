@@ -110,14 +110,18 @@ describe("the program's window", () => {
         const key = (keyCode: number, ctrlKey = false) =>
           new KeyboardEvent("keydown", { ...given, keyCode, ctrlKey } as KeyboardEventInit);
         const menu = () => new MouseEvent("contextmenu", given);
-        const field = document.body.appendChild(document.createElement("input"));
+        const field = (type: string) =>
+          document.body.appendChild(Object.assign(document.createElement("input"), { type }));
         const [s, f5] = [83, 116];
         const events = { save: key(s, true), reload: key(f5), letter: key(s), menu: menu() };
         const isRefused = ([name, event]: [string, Event]) => !document.body.dispatchEvent(event) && name;
-        return [...Object.entries(events).map(isRefused), !field.dispatchEvent(menu())];
+        return [
+          ...Object.entries(events).map(isRefused),
+          ...["text", "checkbox"].filter((type) => !field(type).dispatchEvent(menu())),
+        ];
       });
     for (const frame of [() => page.mainFrame(), () => page.frame("written")]) {
-      await expect.poll(() => refused(frame())).toEqual(["save", "reload", false, "menu", false]);
+      await expect.poll(() => refused(frame())).toEqual(["save", "reload", false, "menu", "checkbox"]);
     }
   });
 
