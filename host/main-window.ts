@@ -31,6 +31,7 @@ export interface HostWindowsOptions {
 export function createHostWindows(options: HostWindowsOptions) {
   const { shell } = options;
   const pageLeft = createEvent<[pageId: number]>();
+  const lastOrders = createEvent<[]>();
   const owners = new Map<number, ShellWindow>();
   let mainWindow: ShellWindow | null = null;
   let readSettings = (): string | undefined => undefined;
@@ -57,6 +58,8 @@ export function createHostWindows(options: HostWindowsOptions) {
 
   /** Services take some seconds to accept an order: what isn't accepted yet could never be asked for again. */
   async function ordersAnswered(): Promise<void> {
+    lastOrders.emit();
+    if (getMainWindow()?.isHanging()) return;
     pushTo(recipients, TASKS.onQuit)(null);
     for (let tries = 0; tries < 100 && taskCounts.getActiveCount() > 0; tries += 1) await pause(100);
   }
@@ -130,6 +133,8 @@ export function createHostWindows(options: HostWindowsOptions) {
     isTrusted: (sender: ShellPage) => isTrustedTaskCountSender(sender, owners),
     /** The document of a page is gone: whatever it asked for ends. */
     onPageLeft: pageLeft.on,
+    /** The user quits while something is being made: from now on nothing more is ordered. */
+    onLastOrders: lastOrders.on,
     recipients,
     pickFolder: () => shell.pickFolder(getMainWindow(), wordsFor(readSettings()).folder),
     focusMainWindow() {

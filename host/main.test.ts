@@ -97,6 +97,17 @@ test("with tasks one question is asked for every wish to close, and a quit asked
   vi.restoreAllMocks();
 });
 
+test("a page that is known to hang isn't waited for", async () => {
+  const { shell, window, page } = await start();
+  shell.answer = () => 1;
+  page.send("tasks:set-active-count", 1);
+  window.hang();
+  window.close();
+  await settled();
+  expect(window.isDestroyed()).toBe(true);
+  await shell.exited;
+});
+
 test("the question about running tasks speaks the language that the user has chosen last", async () => {
   const { shell, window, page } = await start();
   const choose = (text: string) => {

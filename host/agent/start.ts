@@ -67,6 +67,7 @@ export async function startAgent(
     send,
   });
   const removeChannels = answerAgentChannels({ host, registry, approvals, userInput });
+  host.windows.onLastOrders(() => void registry.abortAll());
   return {
     session: (sessionId) => registry.live(sessionId).state,
     abortProvider: registry.abortProvider,

@@ -208,6 +208,7 @@ export function createChromiumWindow(options: WindowOptions, context: WindowCont
     onNewWindow: (listener) => void events.newWindow.on(listener),
     isDestroyed: () => destroyed,
     isMinimized: link.isHidden,
+    isHanging: () => hanging,
     restore: () => withWindow((handle) => handle.setBounds({ windowState: "normal" })),
     // Also brings back a minimised window.
     focus: () => withWindow(({ session }) => session.send("Page.bringToFront")),

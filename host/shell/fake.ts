@@ -43,6 +43,7 @@ export interface FakeWindow extends ShellWindow {
   /** How often the host brought it to the front. */
   focused: number;
   minimize(): void;
+  hang(): void;
   /** Gone without a question, as when the browser ends by itself. */
   lose(): void;
   /** The page asks for a new window. */
@@ -179,6 +180,7 @@ function createFakeWindow(options: WindowOptions, channels: DeliveringRegistry, 
   const closed = createEvent<[]>();
   const newWindow = createEvent<[wanted: WantedWindow]>();
   let minimized = false;
+  let hanging = false;
   const window: FakeWindow = {
     page,
     options,
@@ -194,6 +196,10 @@ function createFakeWindow(options: WindowOptions, channels: DeliveringRegistry, 
     },
     minimize() {
       minimized = true;
+    },
+    isHanging: () => hanging,
+    hang() {
+      hanging = true;
     },
     focus() {
       window.focused += 1;

@@ -88,6 +88,8 @@ export interface ShellWindow {
   onNewWindow(listener: (wanted: WantedWindow) => void): void;
   isDestroyed(): boolean;
   isMinimized(): boolean;
+  /** The page has been asked, and hasn't answered for long. */
+  isHanging(): boolean;
   restore(): void;
   focus(): void;
   close(): void;

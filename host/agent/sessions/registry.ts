@@ -236,6 +236,12 @@ export function createSessionRegistry({ migrationMarker, ...options }: RegistryO
       await Promise.all(its.map(turns.abort));
     },
 
+    /** Ends what runs, when the user quits. */
+    async abortAll(): Promise<void> {
+      const busy = [...sessions.values()].filter(({ status }) => isUnfinished(status));
+      await Promise.allSettled(busy.map(turns.abort));
+    },
+
     waitForIdle: async (sessionId?: string) => {
       await Promise.all((sessionId ? [live(sessionId)] : [...sessions.values()]).map(turns.waitForIdle));
     },

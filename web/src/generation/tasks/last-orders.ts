@@ -1,4 +1,19 @@
 import { create } from "zustand";
+import { translate } from "../../ui/i18n/runtime.ts";
+import { RequestError } from "../shared/errors.ts";
+
+/** By then the window is closed. Where something has kept it open, its user works on. */
+const LONGEST_END_MS = 60_000;
 
 /** The user has quit. Only the answers to orders under way are waited for: what is ordered now would be lost. */
 export const useLastOrders = create(() => ({ areOver: false }));
+
+export function endOrders(): void {
+  useLastOrders.setState({ areOver: true });
+  setTimeout(() => useLastOrders.setState({ areOver: false }), LONGEST_END_MS);
+}
+
+/** Asked by whatever sends an order, right before it does. */
+export function assertOrdersOpen(): void {
+  if (useLastOrders.getState().areOver) throw new RequestError(translate("canvas.remoteTask.interrupted"));
+}

@@ -1,8 +1,10 @@
 import { useEffect } from "react";
 import { messageOf } from "../../lib/message-of.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
+import { notify } from "../../ui/controls/notify.tsx";
+import { translate } from "../../ui/i18n/runtime.ts";
 import { useAwaitedAnswers } from "./awaited-answers.ts";
-import { useLastOrders } from "./last-orders.ts";
+import { endOrders, useLastOrders } from "./last-orders.ts";
 import { useRemoteTaskStore } from "./task-store.ts";
 
 const LOAD_RETRY_MS = 15_000;
@@ -27,7 +29,11 @@ function useActiveCount() {
   const count = areOver ? unanswered : all;
   // biome-ignore lint/correctness/useExhaustiveDependencies: who quits waits for the number, also for the same one.
   useEffect(() => tellActiveCount(count), [count, areOver]);
-  useEffect(() => window.lumavane?.tasks?.onQuit?.(() => useLastOrders.setState({ areOver: true })), []);
+  useEffect(() => window.lumavane?.tasks?.onQuit?.(endOrders), []);
+  const isClosing = areOver && unanswered > 0;
+  useEffect(() => {
+    if (isClosing) notify("loading", translate("canvas.remoteTask.quitting"), { duration: 10 });
+  }, [isClosing]);
   const isAwaiting = awaited > 0;
   useEffect(() => {
     if (!isAwaiting) return;

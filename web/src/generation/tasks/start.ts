@@ -18,6 +18,7 @@ import { assertAiSourceAvailable } from "../sources/ai-source-store.ts";
 import { MANAGED_CHANNEL } from "../sources/managed-catalog.ts";
 import { commitTaskState } from "./canvas-delivery.ts";
 import { formatGenerationError } from "./errors.ts";
+import { assertOrdersOpen } from "./last-orders.ts";
 import { type ExecutionPlan, resolveExecutionMode } from "./plan.ts";
 import { submitWithScript } from "./script-tasks.ts";
 import { submitTask } from "./submit-task.ts";
@@ -187,6 +188,7 @@ export async function startGeneration(desk: TaskDesk, request: RemoteGenerationR
   const context = await buildContext(request, ref, plan.adapterId);
   await adapter?.validate?.(context);
   request.signal?.throwIfAborted();
+  assertOrdersOpen();
 
   const task = createTask(desk, request, plan, context, adapter?.idempotentSubmit === true);
   const { id } = task;

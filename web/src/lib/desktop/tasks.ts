@@ -2,6 +2,6 @@ import { push, tell } from "./channel.ts";
 
 export const TASKS = {
   setActiveCount: tell<[count: number]>("tasks:set-active-count", 1),
-  /** The user quits while something is being made. From then on only orders without an answer count as active. */
+  /** The user quits while something is being made. From then on only orders that aren't confirmed count as active. */
   onQuit: push<null>("tasks:quit"),
 };

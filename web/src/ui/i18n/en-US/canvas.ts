@@ -794,6 +794,7 @@ export const canvas: Texts<typeof zh> = {
     errorDeliveryFailed: "Result delivery failed; retry result to recover",
     retryUnavailable: "This task cannot be queried again right now. Please try again later.",
     submitting: "Submitting",
+    quitting: "Closing as soon as the services have confirmed what was ordered",
     queued: "Queued",
     running: "Generating",
     waitingNetwork: "Network unavailable, waiting to retry",

@@ -777,6 +777,7 @@ export const canvas = {
     errorDeliveryFailed: "未能取回结果，请点击“重新获取结果”",
     retryUnavailable: "该任务暂时无法再次查询，请稍后重试。",
     submitting: "提交中",
+    quitting: "正在等待服务商确认已提交的任务，随后退出",
     queued: "已排队",
     running: "生成中",
     waitingNetwork: "网络不可用，等待重试",

@@ -1,0 +1,29 @@
+import { expect, test, vi } from "vitest";
+import { useProjectStore } from "../../project/store/project-store.ts";
+import { requestAudioGeneration } from "../entry/request-audio.ts";
+import { requestGeneration } from "../entry/request-images.ts";
+import { requestImageQuestion } from "../entry/request-text.ts";
+import { standInUser } from "../shared/stand-ins.ts";
+import { endOrders } from "./last-orders.ts";
+import { startRemoteGeneration } from "./remote-tasks.ts";
+
+test("nothing is ordered once the user has quit, whoever asks for it, until the program has stayed open after all", async () => {
+  await vi.waitUntil(() => useProjectStore.getState().hydrated);
+  const user = standInUser("last-orders");
+  const target = { ...useProjectStore.getState().createProject("last"), nodeId: "film" };
+  const film = user.config({ name: "sora-2", capability: "video" });
+  const picture = () => requestGeneration(user.config({ name: "gpt-image-2", capability: "image" }), "a cat");
+  const orders = [
+    picture,
+    () => requestAudioGeneration(user.config({ name: "gpt-4o-mini-tts", capability: "audio" }), "a cat"),
+    () => requestImageQuestion(user.config({ name: "gpt-5.5", capability: "text" }), [], () => {}),
+    () => startRemoteGeneration({ config: film, capability: "video", target, prompt: "a cat" }),
+  ];
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  endOrders();
+  for (const order of orders) await expect(order()).rejects.toThrow("生成已中断");
+  vi.advanceTimersByTime(60_000);
+  vi.useRealTimers();
+  expect(await user.requests()).toEqual([]);
+  expect(await picture()).toHaveLength(1);
+});
