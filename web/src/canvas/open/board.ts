@@ -65,6 +65,8 @@ export interface CanvasInteraction {
   boxSelection: Rect | null;
   contextMenu: CanvasContextMenu | null;
   createMenuPosition: Point | null;
+  /** How many times the user has brought files that aren't there yet. */
+  filesComing: number;
   minimapOpen: boolean;
   expandedBatchNodeIds: ReadonlySet<string>;
   draggingNode: boolean;
@@ -128,6 +130,7 @@ const INTERACTION: CanvasInteraction = {
   boxSelection: null,
   contextMenu: null,
   createMenuPosition: null,
+  filesComing: 0,
   minimapOpen: false,
   expandedBatchNodeIds: NOTHING,
   draggingNode: false,

@@ -4,10 +4,12 @@ import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { useCanvas, useCanvasState } from "../open/canvas-context.ts";
 import { finishReferenceSelection } from "../open/gestures/reference-selection.ts";
 
-/** Says how to begin, for as long as the canvas is empty. */
+/** Says how to begin, for as long as the canvas is empty. Whoever has begun with a large film isn't asked to begin again. */
 export function EmptyCanvasHint() {
   const { t } = useTranslation();
-  const isShown = useCanvasState((state) => state.nodes.length === 0 && !state.createMenuPosition);
+  const isShown = useCanvasState(
+    ({ nodes, createMenuPosition, filesComing }) => nodes.length === 0 && !createMenuPosition && filesComing === 0,
+  );
   if (!isShown) return null;
   return (
     <div className="pointer-events-none absolute inset-y-0 right-[var(--resources-width,0px)] left-0 flex flex-col items-center justify-center gap-1.5 text-center transition-[right] duration-(--duration-slow)">

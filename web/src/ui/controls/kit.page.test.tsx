@@ -524,6 +524,8 @@ test("work that takes its time is told of until it ends, however it ends", async
   });
   const told = notifyWhile(work, "coming").catch(({ message }) => message);
   await expect.element(screen.getByText("coming")).toBeVisible();
+  await notifyWhile(Promise.resolve(), "coming");
+  await expect.element(screen.getByText("coming")).toBeVisible();
   fail();
   expect(await told).toBe("over");
   await expect.element(screen.getByText("coming")).not.toBeInTheDocument();

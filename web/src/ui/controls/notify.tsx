@@ -1,6 +1,5 @@
 import { CircleAlert, CircleCheck, Info, LoaderCircle, TriangleAlert } from "lucide-react";
 import { Toaster, toast } from "sonner";
-import { randomId } from "../../lib/ids.ts";
 
 export type NoticeKind = "success" | "error" | "warning" | "info" | "loading";
 export interface NoticeOptions {
@@ -66,15 +65,23 @@ export function dismissNotice(key: string) {
 /** Work that takes no longer than this needs no notice. */
 const PATIENCE = 400;
 
-/** Tells of work for as long as it takes. */
+/** How many pieces of work have each text. */
+const underWay = new Map<string, number>();
+
+/** Tells of work for as long as it takes. Several pieces with the same words have one notice. */
 export async function notifyWhile<T>(work: Promise<T>, text: string): Promise<T> {
-  const key = randomId();
-  const waiting = setTimeout(() => notify("loading", text, { key, duration: 0 }), PATIENCE);
+  const count = (more: number) => {
+    const left = (underWay.get(text) ?? 0) + more;
+    underWay.set(text, left);
+    return left;
+  };
+  count(1);
+  const waiting = setTimeout(() => notify("loading", text, { duration: 0 }), PATIENCE);
   try {
     return await work;
   } finally {
     clearTimeout(waiting);
-    dismissNotice(key);
+    if (count(-1) === 0) dismissNotice(text);
   }
 }
 

@@ -1,9 +1,14 @@
 import { composed } from "../../../lib/composed.ts";
 import { isAtWork } from "../../../lib/script/node-picture.ts";
 import type { CanvasNode, NodeMetadata, Point } from "../../../types/canvas.ts";
-import { notifyWhile } from "../../../ui/controls/notify.tsx";
-import { translate } from "../../../ui/i18n/runtime.ts";
-import { awaitUpload, importFilesAt, storeMediaFile, takeMediaFiles, tellFailures } from "../gestures/import-files.ts";
+import {
+  awaitFiles,
+  awaitUpload,
+  importFilesAt,
+  storeMediaFile,
+  takeMediaFiles,
+  tellFailures,
+} from "../gestures/import-files.ts";
 import { selectOnly } from "../gestures/selection.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 import { chooseFiles } from "./choose-files.ts";
@@ -71,8 +76,7 @@ export async function importFilesIntoNode(
   // What is being made for a node is paid for, and comes there.
   const fills = node && !isAtWork(node) ? [fillNode(canvas, node.id, first)] : [];
   const adding = [Promise.allSettled(fills), importFilesAt(canvas, fills.length > 0 ? others : media, at)];
-  const results = await notifyWhile(Promise.all(adding), translate("canvas.sidePanel.addingAssets"));
-  tellFailures(results.flat(), "assets.importFailed");
+  tellFailures((await awaitFiles(canvas, Promise.all(adding))).flat(), "assets.importFailed");
 }
 
 /** Lets the user choose files for a node, or for nodes of their own. */

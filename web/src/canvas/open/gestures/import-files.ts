@@ -7,7 +7,7 @@ import { buildAudioMetadata, buildImageMetadata, buildVideoMetadata } from "../.
 import { fitSizeInBox } from "../../../project/model/node-size.ts";
 import { getNodeTypePreset, NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
 import type { CanvasNode, NodeMetadata, Point, Size } from "../../../types/canvas.ts";
-import { notify } from "../../../ui/controls/notify.tsx";
+import { notify, notifyWhile } from "../../../ui/controls/notify.tsx";
 import { type MessageKey, translate } from "../../../ui/i18n/runtime.ts";
 import { measureImage } from "../../images/image-work.ts";
 import { isPicture, tellNotShown } from "../../images/not-shown.ts";
@@ -98,6 +98,17 @@ async function makeNode(canvas: OpenCanvas, file: File): Promise<CanvasNode> {
   const { type, size, metadata } = await storeMediaFile(canvas, file, id);
   const { width, height } = size;
   return { id, type, title: composed(file.name), position: { x: 0, y: 0 }, width, height, metadata };
+}
+
+/** Tells of files for as long as they take to come in. */
+export async function awaitFiles<T>({ board }: OpenCanvas, coming: Promise<T>): Promise<T> {
+  const count = (more: number) => board.set(({ filesComing }) => ({ filesComing: filesComing + more }));
+  count(1);
+  try {
+    return await notifyWhile(coming, translate("canvas.sidePanel.addingAssets"));
+  } finally {
+    count(-1);
+  }
 }
 
 /** Tells which files weren't taken, and why; whether there were any. */

@@ -1,12 +1,12 @@
 import { createCanvasNode } from "../../../project/model/node-factory.ts";
-import { notify, notifyWhile } from "../../../ui/controls/notify.tsx";
+import { notify } from "../../../ui/controls/notify.tsx";
 import { translate } from "../../../ui/i18n/runtime.ts";
 import { isCopiedText } from "../../../ui/shared/copied-text.ts";
 import { firstCharacters } from "../../../ui/shared/format.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
 import { addInFreePlace } from "../view/free-place.ts";
 import { pasteNodes } from "./clipboard.ts";
-import { importFilesAt, takeMediaFiles, tellFailures } from "./import-files.ts";
+import { awaitFiles, importFilesAt, takeMediaFiles, tellFailures } from "./import-files.ts";
 import { selectOnly } from "./selection.ts";
 
 const EXTENSIONS: Record<string, string> = {
@@ -33,8 +33,7 @@ function clipboardFiles({ files, items }: DataTransfer): File[] {
 async function pasteFiles(canvas: OpenCanvas, files: File[]): Promise<void> {
   const media = takeMediaFiles(files);
   if (media.length === 0) return;
-  const adding = importFilesAt(canvas, media.map(ensureClipboardFileName));
-  const results = await notifyWhile(adding, translate("canvas.sidePanel.addingAssets"));
+  const results = await awaitFiles(canvas, importFilesAt(canvas, media.map(ensureClipboardFileName)));
   if (tellFailures(results, "canvas.projectPage.pasteFailed")) return;
   notify("success", translate("canvas.projectPage.clipboardImageAdded"));
 }
