@@ -53,6 +53,7 @@ export function createLetterCatcher(canvas: OpenCanvas, signal: AbortSignal): Le
   element.style.lineHeight = `${LINE}px`;
   element.style.zIndex = `${Z_LAYERS.canvasOverlay}`;
   element.role = "application";
+  element.dataset.canvasShortcuts = "";
   element.tabIndex = -1;
   // As the prompts have it: where anything differs, the next word would begin anew.
   element.spellcheck = false;

@@ -28,6 +28,7 @@ export function SettingsDialog() {
     <Dialog open={open} onOpenChange={change}>
       <DialogContent
         showCloseButton={false}
+        data-canvas-shortcuts-ignore
         className="block h-[min(640px,80vh)] w-[min(980px,calc(100vw-2rem))] overflow-hidden p-0 sm:max-w-none"
         onOpenAutoFocus={(event) => {
           event.preventDefault();

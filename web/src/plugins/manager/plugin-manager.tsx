@@ -160,7 +160,11 @@ export default function PluginManager() {
   const isOpen = usePluginManager((state) => state.isOpen);
   return (
     <Dialog open={isOpen} onOpenChange={(open) => usePluginManager.setState({ isOpen: open })}>
-      <DialogContent className="sm:max-w-none" style={{ width: `min(${DIALOG_WIDTHS.md}px, calc(100vw - 2rem))` }}>
+      <DialogContent
+        data-canvas-shortcuts-ignore
+        className="sm:max-w-none"
+        style={{ width: `min(${DIALOG_WIDTHS.md}px, calc(100vw - 2rem))` }}
+      >
         <DialogTitle>{t("canvas.plugins.title")}</DialogTitle>
         <DialogDescription className="sr-only">{t("canvas.plugins.warning")}</DialogDescription>
         <InlineNotice kind="warning">{t("canvas.plugins.warning")}</InlineNotice>

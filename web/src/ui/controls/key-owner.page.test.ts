@@ -1,6 +1,6 @@
 import type {} from "@vitest/browser-playwright";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { cdp, page } from "vitest/browser";
+import { cdp, page, userEvent } from "vitest/browser";
 import { followKeyOwner, keyOwner } from "./key-owner.ts";
 
 const PAGE = `
@@ -11,8 +11,9 @@ const PAGE = `
   </main>
   <header><p>top bar</p><button>settings</button><a href="#open">canvas's link</a></header>
   <div data-canvas-no-zoom><p>assets</p><button>asset</button></div>
-  <aside data-canvas-shortcuts-ignore><p>answer</p><button>history</button><button onclick="this.remove()">allow</button></aside>
-  <div role="dialog"><p>entry</p></div>`;
+  <aside data-canvas-shortcuts-ignore><p>answer</p><button>history</button><button onclick="this.remove()">allow</button><input aria-label="words"></aside>
+  <div role="dialog"><p>entry</p></div>
+  <div role="dialog" data-canvas-shortcuts-ignore><p>account</p></div>`;
 
 let stop = () => {};
 beforeEach(() => {
@@ -43,6 +44,7 @@ test.each([
   ["canvas, entry", "canvas"],
   ["answer, entry", "beside"],
   ["answer, canvas", "canvas"],
+  ["canvas, account", "beside"],
 ])("after a press on %j the keys are for: %s", async (pressed, owner) => {
   for (const name of pressed.split(", ").filter(Boolean)) {
     await page.getByText(name, { exact: true }).or(page.getByPlaceholder(name)).click();
@@ -72,6 +74,24 @@ test.each([
   };
   expect(await press("answer")).toBe("beside");
   expect(await press("canvas")).toBe("canvas");
+});
+
+test("who types or goes elsewhere by keys is at work there, also when the focus is lost", async () => {
+  const words = page.getByLabelText("words").element() as HTMLElement;
+  // As for whoever comes from another page, where he wrote to the agent.
+  words.focus();
+  words.blur();
+  expect(keyOwner()).toBe("canvas");
+  words.focus();
+  await userEvent.keyboard("y");
+  words.blur();
+  expect(keyOwner()).toBe("beside");
+  await page.getByText("canvas", { exact: true }).click();
+  await userEvent.keyboard("{Tab}");
+  expect([document.activeElement?.textContent, keyOwner()]).toEqual(["tool", "canvas"]);
+  (page.getByPlaceholder("prompt").element() as HTMLElement).focus();
+  await userEvent.keyboard("{Tab}");
+  expect([document.activeElement?.textContent, keyOwner()]).toEqual(["settings", "beside"]);
 });
 
 test("a canvas that opens has them, though the link that led there keeps the focus", async () => {

@@ -9,7 +9,7 @@ const KEEPS_KEYS =
  * and a paste goes to the text that was selected last, wherever the focus is.
  */
 const OPEN_DIALOG = ":is([data-slot=dialog-content],[data-slot=confirm-dialog])[data-state=open]";
-/** Whoever is at work there is still where he has opened it. */
+/** Whoever is at work there is still where he has opened it, unless it says that it has nothing to do with a canvas. */
 const LAYER = "[data-radix-popper-content-wrapper],[data-slot=select-content],[role=dialog],[role=alertdialog],.dims";
 
 /**
@@ -20,8 +20,6 @@ export type KeyOwner = "canvas" | "beside" | "focused";
 
 /** Where the user was at work last. */
 let last: KeyOwner = "canvas";
-
-const ownerOf = (place: Element): KeyOwner => (place.closest("[data-canvas-shortcuts]") ? "canvas" : "beside");
 
 /** Takes letters while nothing else has the focus, and hands them on to a node. */
 export const isLetterCatcher = (target: EventTarget | null): boolean =>
@@ -40,9 +38,8 @@ export function isLeft(element: Element | null): boolean {
 
 /** Who has the keys, or a paste, that come to that element; by default those that come now. */
 export function keyOwner(target: EventTarget | null = document.activeElement): KeyOwner {
-  if (document.querySelector(OPEN_DIALOG)) return "focused";
-  if (!(target instanceof Element) || isLeft(target) || isLetterCatcher(target)) return last;
-  return target.closest(KEEPS_KEYS) ? "focused" : ownerOf(target);
+  const isKept = target instanceof Element && target.closest(KEEPS_KEYS) !== null;
+  return isKept || document.querySelector(OPEN_DIALOG) ? "focused" : last;
 }
 
 /** What was pressed beneath a menu or dialog: that closes with any press beside it, and keeps it from all others. */
@@ -55,29 +52,30 @@ function beneathLayers({ clientX, clientY }: MouseEvent): Element | undefined {
   return found;
 }
 
-/** A canvas that opens has the keys, until the user is at work elsewhere. */
+function workAt(place: EventTarget | null | undefined): void {
+  if (!(place instanceof Element)) return;
+  const layer = place.closest(LAYER);
+  if (!layer) last = place.closest("[data-canvas-shortcuts]") ? "canvas" : "beside";
+  else if (layer.matches("[data-canvas-shortcuts-ignore]")) last = "beside";
+}
+
+/**
+ * A canvas that opens has the keys, until the user is at work elsewhere. Where the focus goes by itself tells nothing: a
+ * dialog gives it back, wherever the press was that has closed it.
+ */
 export function followKeyOwner(): () => void {
   const listening = new AbortController();
   const options = { signal: listening.signal, capture: true };
   last = "canvas";
-  const workAt = (place: EventTarget | null | undefined) => {
-    if (place instanceof Element && !place.closest(LAYER) && !isLetterCatcher(place)) last = ownerOf(place);
+  const onPress = (event: PointerEvent) => {
+    const { target } = event;
+    const isBesideLayer = target instanceof Element && target.matches(":root,.dims");
+    workAt(isBesideLayer ? beneathLayers(event) : target);
   };
-  addEventListener(
-    "pointerdown",
-    (event) => {
-      const { target } = event;
-      const isBesideLayer = target instanceof Element && target.matches(":root,.dims");
-      workAt(isBesideLayer ? beneathLayers(event) : target);
-    },
-    options,
-  );
+  addEventListener("pointerdown", onPress, options);
   addEventListener("drop", ({ target }) => workAt(target), options);
-  // A layer that closes gives the focus back, wherever the press was that has closed it.
-  addEventListener(
-    "focusin",
-    ({ target }) => target instanceof Element && target.matches(":focus-visible") && workAt(target),
-    options,
-  );
+  addEventListener("input", ({ target }) => workAt(target), options);
+  // It comes to whatever the key has led to.
+  addEventListener("keyup", ({ key, target }) => key === "Tab" && target !== document.body && workAt(target), options);
   return () => listening.abort();
 }
