@@ -2,7 +2,6 @@ import { expect, test } from "vitest";
 import { createDefaultScript, createScriptShot } from "../../../lib/script/record.ts";
 import { shotFilms } from "../../../lib/script/shot-nodes.ts";
 import { scriptOf } from "../../../project/model/script-node.ts";
-import type { NodeMetadata } from "../../../types/canvas.ts";
 import type { ScriptOutput } from "../../../types/script.ts";
 import { connectionBetween } from "../lineage.ts";
 import { TestCanvas } from "../test-canvas.ts";
@@ -56,20 +55,19 @@ test("a film of one shot's present storyboard image is the shot's newest version
   ])) {
     canvas.add(`${id}`, "image", { ...picture, shotStoryboardRef: { scriptNodeId: "script", shotId } });
   }
-  const add = (id: string, metadata: NodeMetadata, ...frames: string[]) => {
-    canvas.add(id, "video", metadata);
+  const film = (id: string, ...frames: string[]) => {
+    canvas.add(id, "video", {});
     canvas.connections = [...canvas.connections, ...frames.map((frame) => connectionBetween(frame, id))];
     noteFilmOfFrame(canvas.host, id);
   };
-  const film = (id: string, ...frames: string[]) => add(id, {}, ...frames);
   film("first", "frame one");
   film("of both", "frame one", "frame two");
   film("of the old one", "old one");
   film("of the cat", "cat");
   film("with the cat", "cat", "frame two");
   film("again", "frame one");
-  // Made from a film of the shot, it has the storyboard image from that.
-  add("take", { shotVideoRef: { scriptNodeId: "script", shotId: "one" } }, "frame one");
+  // Where it has failed it is made anew in the same node.
+  noteFilmOfFrame(canvas.host, "again");
 
   expect(scriptOf(canvas.node("script"))?.output).toMatchObject({
     expandedShotNodes: { one: "again", two: "with the cat" },
@@ -82,5 +80,5 @@ test("a film of one shot's present storyboard image is the shot's newest version
     },
   });
   const bound = canvas.nodes.filter(({ metadata }) => metadata.shotVideoRef).map(({ id }) => id);
-  expect(bound).toEqual(["first", "with the cat", "again", "take"]);
+  expect(bound).toEqual(["first", "with the cat", "again"]);
 });

@@ -47,8 +47,6 @@ export function noteFilmOfFilm(host: CanvasHost, filmId: string): void {
 export function noteFilmOfFrame(host: CanvasHost, filmId: string): void {
   const nodes = host.getNodes();
   const nodeOf = (id: string) => nodes.find((node) => node.id === id);
-  // Made from a film of the shot, it has its shot already, and the storyboard image from that.
-  if (nodeOf(filmId)?.metadata.shotVideoRef) return;
   const frames = host.getConnections().flatMap(({ fromNodeId, toNodeId }) => {
     const frame = toNodeId === filmId ? nodeOf(fromNodeId) : undefined;
     const ref = readShotRef(frame?.metadata.shotStoryboardRef);
