@@ -104,7 +104,7 @@ test("a project made in the picker takes the prompt into its one canvas", async 
   await page.getByRole("heading", { name: "Summer" }).waitFor();
 });
 
-test("an address that asks for a new canvas opens the agent beside it", async () => {
+test("an address that asks for a new canvas opens the agent beside it, once", async () => {
   const askForCanvas = () =>
     page.evaluate(() => {
       location.hash = "#/projects?mode=new";
@@ -113,10 +113,13 @@ test("an address that asks for a new canvas opens the agent beside it", async ()
   await askForCanvas();
   await shown.click();
   await askForCanvas();
-  await shown.waitFor();
+  await shown.click();
+  await page.getByRole("link", { name: "Start Creating" }).click();
+  await page.goBack();
+  await button("Open local lumavane panel").waitFor();
 });
 
-test("unsaved memory isn't lost by Escape, and one that can't be read is left alone", async () => {
+test("unsaved memory is lost neither with the page nor by Escape, and one that can't be read is left alone", async () => {
   const memory = page.getByRole("textbox", { name: "User memory" });
   const openMemory = async () => {
     await button("Settings").click();
@@ -129,6 +132,9 @@ test("unsaved memory isn't lost by Escape, and one that can't be read is left al
   await openMemory();
   await expect.poll(() => memory.inputValue()).toBe("Likes blue\n");
   await memory.fill("Likes green\n");
+  await page.reload();
+  await openMemory();
+  await expect.poll(() => memory.inputValue()).toBe("Likes green\n");
   await page.keyboard.press("Escape");
   const question = page.getByRole("dialog", { name: "Unsaved changes" });
   await question.getByRole("button", { name: "Cancel" }).click();

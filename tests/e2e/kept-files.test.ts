@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { mkdir, readdir, readFile, rename, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
@@ -144,10 +144,16 @@ test("pictures are files of the project's folder, which moves without losing one
     CANVAS_STORE,
     JSON.stringify({ state: { projects: [{ ...moved, workspacePath: path }] }, version: 0 }),
   );
-  await page.reload();
-  await openCanvas(page, project);
   const shown = page.locator("[data-node-type=image] img");
-  await expect.poll(() => shown.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0);
+  const isShown = async () => {
+    await page.reload();
+    await openCanvas(page, project);
+    await expect.poll(() => shown.evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0);
+  };
+  await isShown();
+  // Cloud drives and backups leave hidden folders out.
+  await rm(join(path, ".lumavane"), { recursive: true });
+  await isShown();
 });
 
 test("they are there after the home folder was renamed", async () => {
