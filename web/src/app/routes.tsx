@@ -5,8 +5,8 @@ import {
   Navigate,
   Outlet,
   type RouteObject,
-  useLocation,
   useParams,
+  useSearchParams,
 } from "react-router";
 import { AgentToggle } from "../agent/panel/agent-toggle.tsx";
 import { useAgentPanelStore } from "../agent/state/panel-store.ts";
@@ -48,10 +48,15 @@ function ProjectRoute() {
 function CanvasRoute() {
   const [ready, setReady] = useState(false);
   useEffect(() => setReady(true), []);
-  const { search } = useLocation();
+  const [query, setQuery] = useSearchParams();
   useEffect(() => {
-    if (hasMode(search)) useAgentPanelStore.getState().setOpen(true);
-  }, [search]);
+    if (!hasMode(query)) return;
+    useAgentPanelStore.getState().setOpen(true);
+    // It is asked for once: who closes the panel, goes on and comes back finds it closed.
+    const rest = new URLSearchParams(query);
+    rest.delete("mode");
+    setQuery(rest, { replace: true });
+  }, [query, setQuery]);
   if (!ready) return <CanvasPagePlaceholder />;
   return (
     <Suspense fallback={<CanvasPagePlaceholder />}>

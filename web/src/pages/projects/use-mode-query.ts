@@ -5,8 +5,7 @@ import { useProjectStore } from "../../project/store/project-store.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 
 const MODES = ["new", "recent", "choose"];
-const modeOf = (search: string) => new URLSearchParams(search).get("mode") ?? "";
-export const hasMode = (search: string): boolean => MODES.includes(modeOf(search));
+export const hasMode = (query: URLSearchParams): boolean => MODES.includes(query.get("mode") ?? "");
 
 /**
  * The address may ask for a new canvas or for the latest project. Answers whether that is being done, and the
@@ -16,8 +15,9 @@ export function useModeQuery(): { opening: boolean; carried: string } {
   const { search, key } = useLocation();
   const navigate = useNavigate();
   const hydrated = useProjectStore((state) => state.hydrated);
-  const mode = modeOf(search);
-  const carried = hasMode(search) ? search : "";
+  const query = new URLSearchParams(search);
+  const mode = query.get("mode");
+  const carried = hasMode(query) ? search : "";
   const opening = hydrated && (mode === "new" || mode === "recent");
 
   // Effects run twice in development, and the page may render again.
