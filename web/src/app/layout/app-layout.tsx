@@ -30,6 +30,9 @@ export function AppLayout() {
   const canvasId = useMatch("/canvas/:projectId/:canvasId")?.params.canvasId;
   const { dock, page } = useSlidingSides();
   const hasPluginManager = usePluginManager((state) => state.wasOpened);
+  useEffect(() => {
+    if (!canvasId) usePluginManager.setState(usePluginManager.getInitialState());
+  }, [canvasId]);
   return (
     <div className="flex h-full">
       <AppSidebar />

@@ -1,6 +1,5 @@
 import { Puzzle, RefreshCw } from "lucide-react";
-import { type ReactNode, useEffect, useState } from "react";
-import { create } from "zustand";
+import { type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import { usePluginManager } from "../../canvas/open/plugin-manager.ts";
 import { messageOf } from "../../lib/message-of.ts";
 import { Button } from "../../ui/controls/button.tsx";
@@ -18,42 +17,59 @@ import { usePluginStore } from "../plugin-store.ts";
 import { PluginRow } from "./plugin-row.tsx";
 import { fetchPluginRegistry, PLUGIN_REGISTRY_URL, type RegistryPlugin } from "./registry.ts";
 
-interface Offer {
-  plugins: RegistryPlugin[];
-  isLoading: boolean;
-  error: string;
+/** What the registry offers. It is asked once, or when the user wants it. */
+function useOffer() {
+  const [offer, setOffer] = useState({ plugins: [] as RegistryPlugin[], isLoading: false, error: "" });
+  const load = async () => {
+    setOffer((now) => ({ ...now, isLoading: true, error: "" }));
+    try {
+      const plugins = await fetchPluginRegistry();
+      setOffer({ plugins, isLoading: false, error: "" });
+    } catch (error) {
+      setOffer((now) => ({ ...now, isLoading: false, error: messageOf(error) }));
+    }
+  };
+  return { ...offer, load };
 }
-/** Stays when the dialog closes: the registry is asked once, or when the user wants it. */
-const useOffer = create<Offer>()(() => ({ plugins: [], isLoading: false, error: "" }));
 
-async function loadOffer(): Promise<void> {
-  useOffer.setState({ isLoading: true, error: "" });
-  try {
-    useOffer.setState({ plugins: await fetchPluginRegistry() });
-  } catch (error) {
-    useOffer.setState({ error: messageOf(error) });
-  } finally {
-    useOffer.setState({ isLoading: false });
-  }
+/** Installs what is at the address that was typed. */
+function useInstall() {
+  const { t } = useTranslation();
+  const [address, setAddress] = useState("");
+  const [isBusy, setBusy] = useState(false);
+  const install = async () => {
+    const url = address.trim();
+    if (!url || isBusy) return;
+    setBusy(true);
+    try {
+      const { id, name } = await installPluginFromUrl(url);
+      notify("success", t("canvas.plugins.installedPlugin", { name: name || id }));
+      setAddress((now) => (now === address ? "" : now));
+    } catch (error) {
+      notify("error", t("canvas.plugins.installFailed", { error: messageOf(error) }));
+    } finally {
+      setBusy(false);
+    }
+  };
+  return { address, setAddress, isBusy, install };
 }
 
 const List = ({ children }: { children: ReactNode }) => (
   <ul className="-mx-2 max-h-[46vh] overflow-y-auto">{children}</ul>
 );
 
-function OfficialTab() {
+function OfficialTab({ plugins, isLoading, error, load }: ReturnType<typeof useOffer>) {
   const { t } = useTranslation();
-  const { plugins, isLoading, error } = useOffer();
   const installed = usePluginStore((state) => state.plugins);
-  useEffect(() => {
-    const { plugins: known, isLoading: isAsked, error: failure } = useOffer.getState();
-    if (known.length === 0 && !isAsked && !failure) void loadOffer();
-  }, []);
+  const loadFirst = useEffectEvent(() => {
+    if (plugins.length === 0 && !isLoading && !error) void load();
+  });
+  useEffect(() => loadFirst(), []);
   return (
     <>
       <div className="mb-2 flex items-center justify-between gap-2 text-muted-foreground text-xs">
         {t("canvas.plugins.officialDescription")}
-        <Button variant="ghost" size="sm" disabled={isLoading} onClick={() => void loadOffer()}>
+        <Button variant="ghost" size="sm" disabled={isLoading} onClick={() => void load()}>
           <RefreshCw className={cn(isLoading && "animate-spin")} aria-hidden />
           {t("canvas.plugins.refresh")}
         </Button>
@@ -74,27 +90,9 @@ function OfficialTab() {
   );
 }
 
-/** What was typed is still there after a look at another tab, or at the canvas. */
-const useTyped = create(() => ({ address: "", isBusy: false }));
-
-function ByAddressTab() {
+function ByAddressTab({ address, setAddress, isBusy, install }: ReturnType<typeof useInstall>) {
   const { t } = useTranslation();
-  const { address, isBusy } = useTyped();
   const installed = usePluginStore((state) => state.plugins).filter(({ local, official }) => !local && !official);
-  const install = async () => {
-    const url = address.trim();
-    if (!url || isBusy) return;
-    useTyped.setState({ isBusy: true });
-    try {
-      const { id, name } = await installPluginFromUrl(url);
-      notify("success", t("canvas.plugins.installedPlugin", { name: name || id }));
-      useTyped.setState((now) => (now.address === address ? { address: "" } : now));
-    } catch (error) {
-      notify("error", t("canvas.plugins.installFailed", { error: messageOf(error) }));
-    } finally {
-      useTyped.setState({ isBusy: false });
-    }
-  };
   return (
     <>
       <form
@@ -109,7 +107,7 @@ function ByAddressTab() {
           aria-label={t("canvas.plugins.urlPlaceholder")}
           placeholder={t("canvas.plugins.urlPlaceholder")}
           value={address}
-          onChange={(event) => useTyped.setState({ address: event.target.value })}
+          onChange={(event) => setAddress(event.target.value)}
         />
         <Button type="submit" loading={isBusy}>
           {t("canvas.plugins.install")}
@@ -125,7 +123,13 @@ function ByAddressTab() {
   );
 }
 
-function ManagerBody() {
+function ManagerBody({
+  offer,
+  byAddress,
+}: {
+  offer: ReturnType<typeof useOffer>;
+  byAddress: ReturnType<typeof useInstall>;
+}) {
   const { t } = useTranslation();
   const local = usePluginStore((state) => state.plugins).filter((plugin) => plugin.local);
   const first = PLUGIN_REGISTRY_URL ? "official" : local.length > 0 ? "local" : "address";
@@ -138,7 +142,7 @@ function ManagerBody() {
         <TabsTrigger value="address">{t("canvas.plugins.thirdParty")}</TabsTrigger>
       </TabsList>
       <TabsContent value="official">
-        <OfficialTab />
+        <OfficialTab {...offer} />
       </TabsContent>
       <TabsContent value="local">
         <List>
@@ -148,7 +152,7 @@ function ManagerBody() {
         </List>
       </TabsContent>
       <TabsContent value="address">
-        <ByAddressTab />
+        <ByAddressTab {...byAddress} />
       </TabsContent>
     </Tabs>
   );
@@ -158,17 +162,24 @@ function ManagerBody() {
 export default function PluginManager() {
   const { t } = useTranslation();
   const isOpen = usePluginManager((state) => state.isOpen);
+  // Both stay when the dialog closes, until the user leaves the canvases.
+  const offer = useOffer();
+  const byAddress = useInstall();
   return (
     <Dialog open={isOpen} onOpenChange={(open) => usePluginManager.setState({ isOpen: open })}>
       <DialogContent
         data-canvas-shortcuts-ignore
         className="sm:max-w-none"
         style={{ width: `min(${DIALOG_WIDTHS.md}px, calc(100vw - 2rem))` }}
+        onOpenAutoFocus={(event) => {
+          event.preventDefault();
+          if (event.currentTarget instanceof HTMLElement) event.currentTarget.focus();
+        }}
       >
         <DialogTitle>{t("canvas.plugins.title")}</DialogTitle>
         <DialogDescription className="sr-only">{t("canvas.plugins.warning")}</DialogDescription>
         <InlineNotice kind="warning">{t("canvas.plugins.warning")}</InlineNotice>
-        <ManagerBody />
+        <ManagerBody offer={offer} byAddress={byAddress} />
       </DialogContent>
     </Dialog>
   );
