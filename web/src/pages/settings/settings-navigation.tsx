@@ -22,7 +22,7 @@ export function SettingsNavigation<K extends string>({
       aria-label={t("config.title")}
       className="flex w-[210px] shrink-0 flex-col gap-1 border-border border-r bg-sidebar p-2 max-sm:w-full max-sm:border-r-0 max-sm:border-b"
     >
-      <div className="px-2.5 pt-2 pb-3 font-semibold text-[15px]">{t("config.title")}</div>
+      <div className="px-2 pt-2 pb-3 font-semibold text-[15px]">{t("config.title")}</div>
       {items.map(({ key, icon: Icon, label }) => (
         <button
           key={key}
@@ -30,7 +30,7 @@ export function SettingsNavigation<K extends string>({
           aria-current={key === current ? "page" : undefined}
           onClick={() => onChange(key)}
           className={cn(
-            "flex min-h-8 items-center gap-2 rounded-lg px-2 py-1 text-left text-sm leading-tight transition-colors hover:bg-item-hover aria-[current=page]:bg-item-active aria-[current=page]:font-medium",
+            "flex min-h-8 items-center gap-2 rounded-lg px-2 py-1 text-left text-[13px] leading-tight transition-colors hover:bg-item-hover aria-[current=page]:bg-item-active aria-[current=page]:font-medium",
             FOCUS_RING,
           )}
         >
@@ -65,7 +65,7 @@ function SettingsFile() {
 
   return (
     <div className="mt-auto flex flex-col gap-1 border-border border-t pt-3">
-      <p className="px-2.5 pb-1 text-muted-foreground text-xs leading-relaxed">{t("config.fileSecurity")}</p>
+      <p className="px-2 pb-1 text-muted-foreground text-xs leading-relaxed">{t("config.fileSecurity")}</p>
       <input
         ref={chooser}
         type="file"
@@ -73,11 +73,11 @@ function SettingsFile() {
         hidden
         onChange={(event) => void importFile(event)}
       />
-      <Button variant="ghost" className="justify-start px-2.5" onClick={() => chooser.current?.click()}>
+      <Button variant="ghost" className="justify-start px-2 text-[13px]" onClick={() => chooser.current?.click()}>
         <Upload aria-hidden />
         {t("config.import")}
       </Button>
-      <Button variant="ghost" className="justify-start px-2.5" onClick={exportFile}>
+      <Button variant="ghost" className="justify-start px-2 text-[13px]" onClick={exportFile}>
         <Download aria-hidden />
         {t("config.export")}
       </Button>
