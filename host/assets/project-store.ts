@@ -87,9 +87,12 @@ const commit = (record: ProjectAssetRecord): ProjectAssetCommit => ({ record, re
 async function findProjectFile(input: ProjectAssetReadInput, queues: WorkspaceQueues) {
   const { workspacePath, ref } = input;
   const workspace = await queues.current(workspacePath);
-  const listed = await readProjectManifest(workspace, ref.projectId);
-  if (!findRecord(listed, ({ assetId }) => assetId === ref.assetId)) await listAgain(input, queues);
-  const found = await findFile(PROJECT_FILES, workspace, await readProjectManifest(workspace, ref.projectId), ref);
+  let manifest = await readProjectManifest(workspace, ref.projectId);
+  if (!findRecord(manifest, ({ assetId }) => assetId === ref.assetId)) {
+    await listAgain(input, queues);
+    manifest = await readProjectManifest(workspace, ref.projectId);
+  }
+  const found = await findFile(PROJECT_FILES, workspace, manifest, ref);
   if (found.record.projectId !== ref.projectId) throw new Error(`资产项目不匹配：${ref.assetId}`);
   return found;
 }
