@@ -74,7 +74,12 @@ test("what was changed meanwhile is never written over", async () => {
   // While the form is open, too.
   change({ consistency: "red hair" });
   await page.getByRole("button", { name: "Done" }).click();
-  expect(tom()).toMatchObject({ role: "fallen king", appearance: "small", consistency: "red hair" });
+  const texts = { role: "fallen king", appearance: "small", consistency: "red hair" };
+  expect(tom()).toMatchObject(texts);
+  // Deleted meanwhile, it is made anew.
+  store.removeEntity(id);
+  await page.getByRole("button", { name: "Create asset" }).click();
+  expect(tom()).toMatchObject(texts);
 });
 
 test("Cancel closes at once, and so does Escape where nothing was written", async () => {

@@ -34,8 +34,9 @@ export function EntityDrawer({ entityId, group, onKeep, onClose }: EntityDrawerP
   const form = `${host.projectId()}/${entityId ?? group}`;
   const [written, setWritten] = useState(() => readUnfinished(form));
   // Somebody may delete it meanwhile: then something new is made of its texts.
-  const [opened] = useState(entity);
-  const texts = draftOf(entity ?? opened ?? {}, group);
+  const [known, setKnown] = useState(entity);
+  if (entity && entity !== known) setKnown(entity);
+  const texts = draftOf(known ?? {}, group);
   const draft = withWritten(texts, written);
   const { icon: Icon, label } = ENTITY_GROUPS[draft.group];
   const suffix = SUFFIXES[draft.group];
