@@ -80,6 +80,16 @@ test("what was changed meanwhile is never written over", async () => {
   store.removeEntity(id);
   await page.getByRole("button", { name: "Create asset" }).click();
   expect(tom()).toMatchObject(texts);
+
+  await cleanup();
+  await open();
+  await page.getByRole("textbox", { name: "Name" }).fill("Ann");
+  await role.fill("queen");
+  await cleanup();
+  change({ name: "Ann", role: "maid" });
+  await open();
+  await expect.element(role).toHaveValue("queen / maid");
+  await page.getByRole("button", { name: "Cancel" }).click();
 });
 
 test("Cancel closes at once, and so does Escape where nothing was written", async () => {

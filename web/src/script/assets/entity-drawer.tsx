@@ -26,6 +26,12 @@ interface EntityDrawerProps {
   onClose(): void;
 }
 
+function namesakeOf(projectId: string, group: ScriptEntityGroup, name = "") {
+  const entities = useScriptEntityStore.getState().entitiesByProject(projectId);
+  const found = entities.find((entity) => entity.name === name.trim());
+  return found && { ...found, group };
+}
+
 /** Everything about one character, scene or prop. Texts are kept with "Done", pictures at once. */
 export function EntityDrawer({ entityId, group, onKeep, onClose }: EntityDrawerProps) {
   const { t } = useTranslation();
@@ -33,8 +39,8 @@ export function EntityDrawer({ entityId, group, onKeep, onClose }: EntityDrawerP
   const entity = useScriptEntityStore((state) => state.entities.find(({ id }) => id === entityId));
   const form = `${host.projectId()}/${entityId ?? group}`;
   const [written, setWritten] = useState(() => readUnfinished(form));
-  // Somebody may delete it meanwhile: then something new is made of its texts.
-  const [known, setKnown] = useState(entity);
+  // Deleted meanwhile, it is made anew with all its texts. What has got the name of something half-written keeps its own.
+  const [known, setKnown] = useState(() => entity ?? namesakeOf(host.projectId(), group, written.name?.edited));
   if (entity && entity !== known) setKnown(entity);
   const texts = draftOf(known ?? {}, group);
   const draft = withWritten(texts, written);
