@@ -106,7 +106,6 @@ export function useModelSelection(channel: Channel, existing: readonly string[])
     running.current = controller;
     setFetching(true);
     try {
-      letInProviders(channel);
       const names = unique(await fetchChannelModels(channel, { signal: controller.signal }));
       if (controller.signal.aborted) return;
       setFetched(names);
@@ -123,6 +122,7 @@ export function useModelSelection(channel: Channel, existing: readonly string[])
 
   /** Asks the provider for its models: for all of them, or for those that fit the search. */
   function fetchModels() {
+    letInProviders(channel);
     if (!hasCatalog) return void fetchNames();
     setTab("new");
     const q = search.trim();
