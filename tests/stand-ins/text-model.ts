@@ -44,14 +44,16 @@ export function nextScene({ key, body }: StandInRequest): Required<Pick<Scene, "
 
 export const piecesOf = ({ say = [] }: Scene): string[] => (typeof say === "string" ? say.split(/(?<= )/) : say);
 
-/** A canvas is called by the first words of what is asked for there. */
 const TITLE_WANTED = /画布标题.*\n创作请求：(.*)/s;
-const titleOf = (request: string): string =>
-  request
+/** A canvas is called by the first words of what is asked for there, without what directs this model. */
+function titleOf(request: string): string {
+  const [first = ""] = request
+    .replaceAll(/\[.*?\]/gs, "")
     .trim()
-    .split(/\s+/, 4)
-    .map((word) => `${word.charAt(0).toUpperCase()}${word.slice(1, 12)}`)
-    .join(" ");
+    .split(/[,.!?，。！？\n]/);
+  const words = first.split(/\s+/, 4);
+  return words.map((word) => `${word.charAt(0).toUpperCase()}${word.slice(1)}`).join(" ");
+}
 
 function wordsOn(question: string): string {
   const [, request] = TITLE_WANTED.exec(question) ?? [];
