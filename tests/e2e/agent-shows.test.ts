@@ -92,6 +92,53 @@ test("who looks on sees each new thing, and who has looked elsewhere or writes k
   expect(await place()).toEqual(before);
 });
 
+test("words typed after a press beside the canvas never go into the node that the agent has selected", async () => {
+  await ask([["canvas_apply_ops", { ops: [{ type: "add_node", nodeType: "image", metadata: { prompt: "A bay" } }] }]]);
+  const { x, y, height } = (await box().boundingBox()) ?? { x: 0, y: 0, height: 0 };
+  const choose = async (opener: string | RegExp, entry: string | RegExp) => {
+    await button(opener).click();
+    await page
+      .getByRole("menuitem", { name: entry })
+      .or(page.getByRole("menuitemradio", { name: entry }))
+      .click();
+  };
+  const beside: Record<string, () => Promise<unknown>> = {
+    "the answer": () => page.getByText("Done.").click(),
+    "between the buttons of the agent's box": () => page.mouse.click(x + 150, y + height + 20),
+    "its history": () => button("Chat history").click(),
+    "its mode": () => choose(/^Select approval mode/, /^Full access/),
+    "the view's buttons": () => button("Reset view").click(),
+    "the resources": () => button("Canvas resources").click(),
+    "the settings": async () => {
+      await choose("Settings", "Models & API");
+      await button("Close").click();
+    },
+    "the plug-ins": async () => {
+      await choose("Add node", "Node plugins");
+      await page.getByRole("tab", { name: "Local" }).click();
+      await page.keyboard.press("Escape");
+    },
+    "the agent's box, which only closes a dialog": async () => {
+      await button("View node information").click();
+      await page.mouse.click(x + 20, y + 10);
+    },
+  };
+  const prompt = page.getByRole("textbox", { name: "Describe the image you want to generate" });
+  const press = () => nodes("image").click({ position: { x: 60, y: 40 } });
+  for (const [place, work] of Object.entries(beside)) {
+    await press();
+    await prompt.waitFor();
+    await work();
+    await page.keyboard.type("yes");
+    await page.keyboard.press("Delete");
+    expect(await prompt.textContent(), place).toBe("A bay");
+    await page.keyboard.press("Escape");
+  }
+  await press();
+  await page.keyboard.type(", lit");
+  await expect.poll(() => prompt.textContent()).toBe("A bay, lit");
+});
+
 test("films that the agent makes of storyboards are those of their shots, after undo and redo too, and play to the end", async () => {
   const [scriptNodeId = ""] = await follow("script", [
     "canvas_generate_script",
