@@ -9,6 +9,7 @@ import { registerBuiltinNodeTypes } from "../../project/model/builtin-node-types
 import type { NodeContext } from "../../project/model/node-context.ts";
 import { registerNodeTypes, unregisterNodeTypes } from "../../project/model/node-registry.ts";
 import type { CanvasNode, NodeMetadata } from "../../types/canvas.ts";
+import { Notices, notify } from "../../ui/controls/notify.tsx";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { NodeFrame } from "../nodes/node-frame.tsx";
 import { createBoard } from "../open/board.ts";
@@ -231,8 +232,13 @@ test("a long text that was clicked is scrolled by keys, and hears none that foll
   aside.style.position = "fixed";
   aside.innerHTML = "<button>Settings</button><p>Answer</p>";
   document.body.append(aside);
-  for (const name of ["Settings", "Answer"]) {
-    await page.getByText(name).click();
+  await render(<Notices />);
+  notify("error", "Not saved", { duration: 0 });
+  const close = page.getByRole("button", { name: "Close toast" });
+  for (const place of [page.getByText("Settings"), page.getByText("Answer"), close]) {
+    await click(text);
+    await settled();
+    await place.click();
     await settled();
     await userEvent.keyboard("yes{Delete}");
   }
