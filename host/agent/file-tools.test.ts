@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import { chmod, lstat, mkdir, readdir, readFile, rm, stat, symlink, truncate, writeFile } from "node:fs/promises";
 import { join, relative } from "node:path";
 import type { ToolDefinition } from "@earendil-works/pi-coding-agent";
+import { PhotonImage } from "@silvia-odwyer/photon-node";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createFileTools } from "./file-tools.ts";
 import { temporaryHome } from "./sessions/test-agent.ts";
@@ -42,6 +43,15 @@ test("the program's own data are read in no disguise, everything else is", async
     await expect(edit(path, "a key", "b"), path).rejects.toThrow("不允许访问该路径");
   }
   expect(await use("read", { path: "note.txt" })).toContain("A note");
+});
+
+test("a photo is read as its camera was held", async () => {
+  const jpeg = new PhotonImage(new Uint8Array(64 * 32 * 4).fill(255), 64, 32).get_bytes_jpeg(90);
+  const note = Buffer.from("ffe10022457869660000" + "4d4d002a0000000800010112000300000001000600000000" + "0000", "hex");
+  await writeFile(join(home, "photo.jpg"), Buffer.concat([jpeg.subarray(0, 2), note, jpeg.subarray(2)]));
+  const [, data = ""] = /"data":"([^"]+)"/.exec(await use("read", { path: "photo.jpg" })) ?? [];
+  const seen = PhotonImage.new_from_byteslice(Buffer.from(data, "base64"));
+  expect([seen.get_width(), seen.get_height()]).toEqual([32, 64]);
 });
 
 test("what never ends, or is too much, is refused with a word on how else", async () => {

@@ -3,8 +3,10 @@ import { constants } from "node:fs";
 import { access, chmod, chown, mkdir, readFile, readlink, realpath, stat } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import type { ToolDefinition } from "@earendil-works/pi-coding-agent";
+import { orientationOf } from "#lib/pictures.ts";
 import { isMissingError, publish, stageContent } from "../assets/files.ts";
 import { refuseOwnData } from "./files/own-data.ts";
+import { viewPicture } from "./files/pictures.ts";
 
 /** A text is split into its lines: with more, the host stands still for seconds and its memory fills. */
 const LARGEST_BYTES = 50 * 2 ** 20;
@@ -23,6 +25,12 @@ async function readText(path: string): Promise<Buffer> {
   const bytes = await readFile(path);
   if (!isUtf8(bytes)) throw new Error("文件不是 UTF-8 编码，未作修改；请用 bash 按原编码修改");
   return bytes;
+}
+
+/** A photo that asks to be turned becomes a JPEG that needn't: models see the pixels as they lie in the file. */
+async function readUpright(path: string): Promise<Buffer> {
+  const bytes = await readFile(path);
+  return orientationOf(bytes) > 1 ? Buffer.from((await viewPicture(bytes)).bytes) : bytes;
 }
 
 /** The file that a path leads to, also when it isn't there yet. */
@@ -60,8 +68,11 @@ export async function createFileTools(cwd: string, ownData: string): Promise<Too
     runtime.createReadToolDefinition(cwd, {
       operations: {
         access: (path) => checkFile(path, ownData),
-        readFile,
-        detectImageMimeType: runtime.detectSupportedImageMimeTypeFromFile,
+        readFile: readUpright,
+        async detectImageMimeType(path) {
+          const type = await runtime.detectSupportedImageMimeTypeFromFile(path);
+          return type && orientationOf(await readFile(path)) > 1 ? "image/jpeg" : type;
+        },
       },
     }),
     runtime.createEditToolDefinition(cwd, {
