@@ -2,7 +2,7 @@ import { type Ref, useRef, useState } from "react";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import type { Project } from "../../types/canvas.ts";
 import { Button } from "../../ui/controls/button.tsx";
-import { Dialog, DialogContent, DialogFooter, DialogTitle } from "../../ui/controls/dialog.tsx";
+import { Dialog, DialogContent, DialogFooter, DialogTitle, focusDialog } from "../../ui/controls/dialog.tsx";
 import { DIALOG_WIDTHS } from "../../ui/controls/layers.ts";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../ui/controls/tabs.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
@@ -25,7 +25,12 @@ export const ProjectSettingsDialog = ({
   const close = () => leaveMemory(onClose);
   return (
     <Dialog open={open} onOpenChange={(next) => !next && close()}>
-      <DialogContent className="gap-3 p-5" style={{ maxWidth: DIALOG_WIDTHS.sm }} aria-describedby={undefined}>
+      <DialogContent
+        className="gap-3 p-5"
+        style={{ maxWidth: DIALOG_WIDTHS.sm }}
+        aria-describedby={undefined}
+        onOpenAutoFocus={focusDialog}
+      >
         <DialogTitle>{t("projects.settings")}</DialogTitle>
         <ProjectSettings project={project} memory={memory} leaveMemory={leaveMemory} onClose={close} />
       </DialogContent>

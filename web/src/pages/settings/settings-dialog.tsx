@@ -1,6 +1,6 @@
 import { useRef } from "react";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
-import { Dialog, DialogContent, DialogDescription, DialogTitle } from "../../ui/controls/dialog.tsx";
+import { Dialog, DialogContent, DialogDescription, DialogTitle, focusDialog } from "../../ui/controls/dialog.tsx";
 import { useTranslation } from "../../ui/i18n/runtime.ts";
 import { lazyPart } from "../../ui/shared/lazy-part.tsx";
 import type { MemoryGuard } from "../memory/memory-editor.tsx";
@@ -30,10 +30,7 @@ export function SettingsDialog() {
         showCloseButton={false}
         data-canvas-shortcuts-ignore
         className="block h-[min(640px,80vh)] w-[min(980px,calc(100vw-2rem))] overflow-hidden p-0 sm:max-w-none"
-        onOpenAutoFocus={(event) => {
-          event.preventDefault();
-          if (event.currentTarget instanceof HTMLElement) event.currentTarget.focus();
-        }}
+        onOpenAutoFocus={focusDialog}
       >
         <DialogTitle className="sr-only">{t("config.title")}</DialogTitle>
         <DialogDescription className="sr-only">{t("config.modalDescription")}</DialogDescription>

@@ -4,7 +4,7 @@ import { usePluginManager } from "../../canvas/open/plugin-manager.ts";
 import { messageOf } from "../../lib/message-of.ts";
 import { Button } from "../../ui/controls/button.tsx";
 import { cn } from "../../ui/controls/cn.ts";
-import { Dialog, DialogContent, DialogDescription, DialogTitle } from "../../ui/controls/dialog.tsx";
+import { Dialog, DialogContent, DialogDescription, DialogTitle, focusDialog } from "../../ui/controls/dialog.tsx";
 import { EmptyState } from "../../ui/controls/empty-state.tsx";
 import { InlineNotice } from "../../ui/controls/inline-notice.tsx";
 import { Input } from "../../ui/controls/input.tsx";
@@ -171,10 +171,7 @@ export default function PluginManager() {
         data-canvas-shortcuts-ignore
         className="sm:max-w-none"
         style={{ width: `min(${DIALOG_WIDTHS.md}px, calc(100vw - 2rem))` }}
-        onOpenAutoFocus={(event) => {
-          event.preventDefault();
-          if (event.currentTarget instanceof HTMLElement) event.currentTarget.focus();
-        }}
+        onOpenAutoFocus={focusDialog}
       >
         <DialogTitle>{t("canvas.plugins.title")}</DialogTitle>
         <DialogDescription className="sr-only">{t("canvas.plugins.warning")}</DialogDescription>

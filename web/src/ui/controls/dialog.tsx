@@ -21,6 +21,12 @@ export const DIALOG_OVERLAY = "fades dims fixed inset-0";
 export const DIALOG_FRAME =
   "floats fixed inset-0 m-auto grid h-fit max-h-[calc(100%-2rem)] w-[calc(100%-2rem)] gap-4 overflow-y-auto rounded-2xl border border-border bg-popover p-4 text-popover-foreground shadow-modal outline-none sm:max-w-sm";
 
+/** For `onOpenAutoFocus` of a dialog that doesn't begin with a field: its first button would stand in a frame. */
+export function focusDialog(event: Event): void {
+  event.preventDefault();
+  if (event.currentTarget instanceof HTMLElement) event.currentTarget.focus();
+}
+
 export function DialogContent({
   className,
   showCloseButton = true,
