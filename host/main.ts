@@ -1,3 +1,4 @@
+import { statfs } from "node:fs/promises";
 import { homedir } from "node:os";
 import { TASKS } from "#lib/desktop/tasks.ts";
 import { startAgentCanvas } from "./agent/canvas/start.ts";
@@ -10,7 +11,7 @@ import { startSkills } from "./agent/skills/start.ts";
 import { startAgent } from "./agent/start.ts";
 import type { SessionRuntimeState } from "./agent/types.ts";
 import { startAssets } from "./assets/start.ts";
-import { messageOf } from "./channels.ts";
+import { messageOf, noArguments } from "./channels.ts";
 import { startCloud } from "./cloud/start.ts";
 import { createHostContext, type HostProcess } from "./context.ts";
 import { startFetchProxy } from "./fetch-proxy.ts";
@@ -82,6 +83,10 @@ export async function startHost(shell: Shell, system: HostProcess, home = homedi
       ([count]) => [normalizeCount(count)],
       ([count], sender) => windows.taskCounts.setActiveCount(sender.id, count),
     );
+    door.handle(TASKS.freeSpace, noArguments, async () => {
+      const { bavail, bsize } = await statfs(host.folders.data);
+      return bavail * bsize;
+    });
     // Last: every channel answers before the page can ask.
     windows.createWindow(copies.settings);
     shell.onActivate(() => {

@@ -5,7 +5,6 @@ import { type CanvasAssetTarget, storeCanvasImage, storeCanvasMedia } from "../.
 import { DownloadStatusError, IMAGE_TIMEOUT } from "../../project/media/remote-download.ts";
 import type { Size } from "../../types/canvas.ts";
 import type { StoredMedia } from "../../types/media.ts";
-import { dismissNotice, notify } from "../../ui/controls/notify.tsx";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { audioMimeType } from "../config/audio-options.ts";
 import type { VideoResult } from "../scripts/script-answers.ts";
@@ -15,9 +14,11 @@ import {
   createPatience,
   downloadFresh,
   downloadResult,
+  forgetNoRoom,
   isLasting,
   soundFileName,
   tellOfLink,
+  tellOfNoRoom,
 } from "../shared/media-answer.ts";
 
 const sourceOf = (video: VideoResult): Blob | string => {
@@ -32,7 +33,6 @@ type Places = [
   inPage: () => Promise<StoredMedia>,
 ];
 
-const UNSAVED = "result-unsaved";
 const RETRY_MS = 3_000;
 
 /**
@@ -58,11 +58,11 @@ async function store(...places: Places): Promise<StoredMedia> {
   for (;;) {
     try {
       const stored = await storeOnce(...places);
-      dismissNotice(UNSAVED);
+      forgetNoRoom();
       return stored;
     } catch (error) {
       if (!isForRoom(error)) throw error;
-      notify("error", translate("canvas.generation.unsaved"), { key: UNSAVED, duration: 0 });
+      tellOfNoRoom();
     }
     await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
   }

@@ -1,7 +1,7 @@
 import { extForMimeType } from "../../lib/assets/names.ts";
 import { randomId } from "../../lib/ids.ts";
 import { DownloadStatusError, downloadRemoteMedia, IMAGE_TIMEOUT } from "../../project/media/remote-download.ts";
-import { notify } from "../../ui/controls/notify.tsx";
+import { dismissNotice, notify } from "../../ui/controls/notify.tsx";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { audioMimeType } from "../config/audio-options.ts";
 import { pause, systemClock } from "./clock.ts";
@@ -134,6 +134,13 @@ export async function downloadResult(address: string, stop?: AbortSignal): Promi
 /** What is shown from where its service keeps it may be gone tomorrow. */
 export const tellOfLink = (): void =>
   notify("warning", translate("canvas.generation.linked"), { key: "result-linked", duration: 15 });
+
+const UNSAVED = "result-unsaved";
+
+/** A finished result finds no room on the disk. */
+export const tellOfNoRoom = (): void =>
+  notify("error", translate("canvas.generation.unsaved"), { key: UNSAVED, duration: 0 });
+export const forgetNoRoom = (): void => dismissNotice(UNSAVED);
 
 /** What a sound's file is called. Named after its type alone, an MP3 would be a film to every system: ".mpeg". */
 export const soundFileName = ({ type }: Blob, format: string): string =>

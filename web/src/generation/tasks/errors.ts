@@ -1,4 +1,5 @@
 import { messageOf } from "../../lib/message-of.ts";
+import { isForRoom } from "../../lib/storage/no-room.ts";
 import { type MessageKey, translate } from "../../ui/i18n/runtime.ts";
 import type { PendingSubmissionError } from "../adapters/contract.ts";
 import { NOT_ORDERED } from "../shared/errors.ts";
@@ -64,6 +65,9 @@ const CLOUD_AWAY = [
 ];
 /** The cloud let nothing through to the plan's models: nothing was ordered, and a question can be asked again. */
 export const isCloudAway = (error: unknown): boolean => hasCode(error, CLOUD_AWAY);
+
+/** The page's database has no room for it. */
+export const isWithoutRoom = (error: unknown): boolean => withCauses(error).some(isForRoom);
 
 /** Nobody is signed in any more whose plan could be asked. */
 export const isSignedOut = (error: unknown): boolean => hasCode(error, SIGNED_OUT);

@@ -201,6 +201,7 @@ export class PlayedWorld {
 
   store: StoreTaskResult = async (task, result, findPlace, context) => {
     if (this.fails(0.1)) throw new TemporaryDeliveryError(networkError());
+    if (this.fails(0.1)) throw new TemporaryDeliveryError(new DOMException("no room", "QuotaExceededError"));
     if (!findPlace() || !context.isActive()) return undefined;
     const jobId = String(result.kind === "image" ? result.sources[0] : result.source);
     const storageKey = `${task.capability}:${this.blobs.size}-${jobId}`;
@@ -262,6 +263,7 @@ export async function openPage(world: PlayedWorld) {
     {
       clock,
       isOffline: () => world.isOffline,
+      freeSpace: async () => undefined,
       records,
       projects,
       config: () => CONFIG,

@@ -42,6 +42,7 @@ test.each(["success", "degraded"] as const)(
         quit = listener;
         return () => {};
       },
+      freeSpace: async () => 1e12,
     };
     window.lumavane = { tasks } as LumavaneBridge;
     const stopHearing = onRemoteTaskDelivery(({ task, output }) =>

@@ -14,6 +14,7 @@ import { useRemoteTaskStore } from "./task-store.ts";
 const desk = new TaskDesk({
   clock: systemClock,
   isOffline: () => !navigator.onLine,
+  freeSpace: async () => window.lumavane?.tasks.freeSpace().catch(() => undefined),
   records: useRemoteTaskStore,
   projects: useProjectStore,
   getAdapter: getMediaAdapter,

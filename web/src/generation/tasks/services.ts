@@ -36,6 +36,8 @@ export interface TaskServices {
   clock: Clock;
   /** Whether the machine itself has no network. */
   isOffline(): boolean;
+  /** The bytes that still fit on the disk; nothing where nobody tells. */
+  freeSpace(): Promise<number | undefined>;
   records: Pick<TaskStore, "getState">;
   projects: { getState(): Pick<ProjectStore, "projects" | "findCanvas" | "transactCanvasNodes"> };
   getAdapter: typeof getMediaAdapter;

@@ -1,6 +1,5 @@
 import { messageOf } from "../../lib/message-of.ts";
 import { raceAbort } from "../../lib/race-abort.ts";
-import { isForRoom } from "../../lib/storage/no-room.ts";
 import { discardRemoteImage, releaseRemoteImageLease, uploadRemoteImage } from "../../project/media/image-store.ts";
 import { RemoteMediaCleanupError } from "../../project/media/keyed-blob-store.ts";
 import { loadImageMeta, loadPlayableMeta } from "../../project/media/media-meta.ts";
@@ -67,14 +66,10 @@ async function download(
   }
 }
 
-/** The page's database can be busy for a moment, and a full disk until the user has made room. */
+/** The page's database can be busy for a moment, or find no room. */
 function whyNotStored(error: unknown): unknown {
   const cause = error instanceof RemoteMediaCleanupError ? error.cause : error;
-  if (isForRoom(cause)) {
-    return new TemporaryDeliveryError(new Error(translate("canvas.generation.unsaved")), { isOutside: true });
-  }
-  const isBusy = cause instanceof DOMException && cause.name !== "AbortError";
-  return isBusy ? new TemporaryDeliveryError(cause) : error;
+  return cause instanceof DOMException && cause.name !== "AbortError" ? new TemporaryDeliveryError(cause) : error;
 }
 
 /** The result's bytes. A page or a message of the service is never taken for them. */

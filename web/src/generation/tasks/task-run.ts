@@ -7,6 +7,7 @@ import { translate } from "../../ui/i18n/runtime.ts";
 import type { GenerationResult, RemoteQueryResult } from "../adapters/contract.ts";
 import { atTime, pause } from "../shared/clock.ts";
 import { RequestError } from "../shared/errors.ts";
+import { forgetNoRoom, tellOfNoRoom } from "../shared/media-answer.ts";
 import { MANAGED_CHANNEL } from "../sources/managed-catalog.ts";
 import { commitTaskState, deliverResult } from "./canvas-delivery.ts";
 import {
@@ -21,6 +22,7 @@ import {
 } from "./errors.ts";
 import { isKeptThere } from "./node-task.ts";
 import { freshDeadline, NODE_GONE, type TaskPatch } from "./record.ts";
+import { RoomForResult } from "./room-for-result.ts";
 import { backoff, REMOTE_TASK_BACKOFF_MS } from "./submission.ts";
 import type { TaskDesk } from "./task-desk.ts";
 import { prepareQuery, type TaskQuery } from "./task-query.ts";
@@ -48,15 +50,19 @@ export class TaskRun {
   readonly #desk: TaskDesk;
   readonly #id: string;
   readonly #stop = new AbortController();
+  readonly #room: RoomForResult;
   #failures = 0;
   #lateLooks = 0;
   /** When the task was last known to be in its time. */
   #followedAt = Number.NEGATIVE_INFINITY;
   #isWaiting = false;
+  /** Whether the task has got as far as its result. */
+  #isFetching = false;
 
   constructor(desk: TaskDesk, id: string) {
     this.#desk = desk;
     this.#id = id;
+    this.#room = new RoomForResult(desk.services);
   }
 
   /** Between two looks at the task, when a new run may take over at once. */
@@ -100,7 +106,25 @@ export class TaskRun {
     return backoff(this.#failures - 1);
   }
 
+  /** What has found no room isn't held for hours: it is fetched again, in a time of its own. */
+  async #goOnWithRoom(): Promise<void> {
+    await this.#room.more(this.#stop.signal);
+    const task = this.#desk.findActive(this.#id);
+    if (!task) return;
+    this.#desk.services.records.getState().noteTask(this.#id, { deadlineAt: freshDeadline(this.#desk.now, task) });
+  }
+
+  /** Whether the result waits for room on the disk. The user is told. */
+  async #waitsForRoom(error: unknown): Promise<boolean> {
+    if (!this.#isFetching || !(await this.#room.wasTooLittle(error))) return false;
+    tellOfNoRoom();
+    await this.#tell({ status: "pending", phase: "saving", error: undefined });
+    return true;
+  }
+
   async #step(): Promise<Next> {
+    if (this.#room.isMissing) await this.#goOnWithRoom();
+    if (this.#stop.signal.aborted) return undefined;
     const { submitting, services, now } = this.#desk;
     const task = this.#desk.findActive(this.#id);
     if (!task || this.#desk.isEnding(task.id)) return undefined;
@@ -162,6 +186,7 @@ export class TaskRun {
     const either = AbortSignal.any([signal, silence.signal]);
     const onPhase = (phase: TaskPatch["phase"]) => {
       hear();
+      this.#isFetching = phase === "downloading";
       return this.#tell({ phase, recoveryPhase: undefined });
     };
     try {
@@ -173,6 +198,7 @@ export class TaskRun {
 
   #ask(task: RemoteMediaTask, query: TaskQuery): Promise<Next> {
     this.#desk.services.records.getState().noteTask(task.id, { lastPolledAt: this.#desk.now });
+    this.#isFetching = false;
     const isLate = this.#desk.now >= task.deadlineAt;
     const until = isLate ? freshDeadline(this.#desk.now, task) : task.deadlineAt;
     return this.#within(until, async (signal) => {
@@ -189,11 +215,13 @@ export class TaskRun {
   /** Its time was over in the middle of something. Whoever has slept over that looks again. */
   #cutOff(until: number): Next | Promise<Next> {
     if (this.#stop.signal.aborted) return undefined;
+    if (this.#room.isMissing) return 0;
     if (this.#desk.now - until >= OVERSLEPT_MS) return this.#failLater();
     return this.#end({ status: "timed_out" });
   }
 
   async #fail({ queryRetryStartedAt }: RemoteMediaTask, error: unknown): Promise<Next> {
+    if (await this.#waitsForRoom(error)) return 0;
     const text = formatGenerationError(error);
     if (isSignedOut(error)) {
       await this.#show({ status: "waiting_configuration", error: undefined });
@@ -251,15 +279,22 @@ export class TaskRun {
     const deadlineAt = Math.max(task.deadlineAt, freshDeadline(this.#desk.now, task));
     // The plan's results come with the answer itself.
     const phase = task.channelId === MANAGED_CHANNEL ? "saving" : "downloading";
+    this.#isFetching = true;
     return this.#within(deadlineAt, async (signal) => {
       for (let attempt = 0; ; attempt += 1) {
         await this.#tell({ status: "pending", phase, error: undefined, deadlineAt });
         try {
           const answer = await deliverResult(this.#desk.services, task, result, this.#context(signal));
           const isGone = answer === "missing_target";
+          forgetNoRoom();
           return await this.#end(isGone ? { status: "interrupted", error: NODE_GONE } : { status: "succeeded" });
         } catch (error) {
           if (signal.aborted) return this.#cutOff(deadlineAt);
+          if (await this.#waitsForRoom(error)) {
+            await this.#room.more(signal);
+            if (signal.aborted) return this.#cutOff(deadlineAt);
+            continue;
+          }
           const text = formatGenerationError(error);
           const isPassing =
             error instanceof TemporaryDeliveryError && (error.isOutside || attempt < REMOTE_TASK_BACKOFF_MS.length);

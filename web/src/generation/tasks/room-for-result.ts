@@ -1,0 +1,45 @@
+import { pause } from "../shared/clock.ts";
+import { isNetworkFailure, isWithoutRoom } from "./errors.ts";
+import type { TaskServices } from "./services.ts";
+
+/** With less room than that a browser takes in no long film, and says that it has lost the network. */
+const LITTLE = 1_000_000_000;
+/** So much more makes another try worth it. */
+const MORE = 20_000_000;
+const LOOK_MS = 5_000;
+/** By then it is tried again all the same. */
+const RETRY_MS = 10 * 60_000;
+
+/** Whether the disk has room for the result of one task. */
+export class RoomForResult {
+  readonly #services: Pick<TaskServices, "clock" | "freeSpace">;
+  #found: number | undefined;
+
+  constructor(services: Pick<TaskServices, "clock" | "freeSpace">) {
+    this.#services = services;
+  }
+
+  /** The result has found too little, and there isn't more yet. */
+  get isMissing(): boolean {
+    return this.#found !== undefined;
+  }
+
+  /** Whether that is why a result couldn't be fetched or stored. */
+  async wasTooLittle(error: unknown): Promise<boolean> {
+    const free = await this.#services.freeSpace();
+    const isReason = isWithoutRoom(error) || (free !== undefined && isNetworkFailure(error));
+    if (!isReason || (free !== undefined && free >= LITTLE)) return false;
+    this.#found = free ?? 0;
+    return true;
+  }
+
+  /** Waits until there is more. Where nobody tells, it can only be tried again. */
+  async more(signal: AbortSignal): Promise<void> {
+    const { clock, freeSpace } = this.#services;
+    const enough = (this.#found ?? 0) + MORE;
+    const until = clock.now() + RETRY_MS;
+    do await pause(clock, LOOK_MS, signal);
+    while (!signal.aborted && clock.now() < until && ((await freeSpace()) ?? enough) < enough);
+    if (!signal.aborted) this.#found = undefined;
+  }
+}
