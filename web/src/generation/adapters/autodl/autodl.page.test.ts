@@ -78,6 +78,10 @@ test("references are read where they are kept, and go to the workflow's inputs i
   const ref_image_0 = expect.stringMatching(/^data:image\/png;base64,./);
   expect(await user.sent()).toEqual([{ audio_duration: 5, resolution: "480p横", ref_image_0, ref_audio_0: audio.url }]);
   const gone = { ...references, referenceImages: [{ ...image, storageKey: "image:gone" }] };
+  const lines = new Blob(['<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>'], { type: "image/svg+xml" });
+  const drawing = { ...image, type: lines.type, storageKey: (await uploadImage(lines)).storageKey };
+  const drawn = await prepareAutodlMedia(config, { ...references, referenceImages: [drawing] });
+  expect(drawn.images).toEqual([expect.stringMatching(/^data:image\/jpeg;/)]);
   await expect(prepareAutodlMedia(config, gone)).rejects.toThrow("Missing or unavailable reference: image:gone");
 });
 

@@ -5,6 +5,7 @@ import type { AiConfig } from "../../../types/ai-config.ts";
 import type { ReferenceImage, ReferenceMedia } from "../../../types/media.ts";
 import { resolveModelConfig } from "../../config/model-config.ts";
 import { isMadeOfLines } from "../../references/draw-lines.ts";
+import { encodeReferenceImage } from "../../references/encode-reference.ts";
 import { readFileAsDataUrl } from "../../shared/files.ts";
 import type { AdapterContext } from "../contract.ts";
 import { fillSlots, MEDIA_KINDS, type MediaKind, refuse, slotLabel, workflowOf } from "./request.ts";
@@ -69,7 +70,8 @@ async function readReference(reference: AnyReference, kind: MediaKind, signal?: 
   signal?.throwIfAborted();
   const address = reference.dataUrl || reference.url || "";
   if (!stored && /^(?:https?|data):/i.test(address)) return address;
-  const blob = stored ?? (await fetchLocal(address, signal));
+  const file = stored ?? (await fetchLocal(address, signal));
+  const blob = isMadeOfLines(file) ? await encodeReferenceImage(file) : file;
   const dataUrl = await readFileAsDataUrl(blob.type ? blob : new Blob([blob], { type: reference.type }));
   signal?.throwIfAborted();
   return dataUrl;
