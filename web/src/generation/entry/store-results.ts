@@ -55,16 +55,18 @@ async function storeOnce(...[target, inProject, inPage]: Places): Promise<Stored
 
 /** Nobody sends it a second time: where there is no room at all, it waits until the user has made some. */
 async function store(...places: Places): Promise<StoredMedia> {
-  for (;;) {
-    try {
-      const stored = await storeOnce(...places);
-      forgetNoRoom();
-      return stored;
-    } catch (error) {
-      if (!isForRoom(error)) throw error;
-      tellOfNoRoom();
+  try {
+    for (;;) {
+      try {
+        return await storeOnce(...places);
+      } catch (error) {
+        if (!isForRoom(error)) throw error;
+        tellOfNoRoom(places);
+      }
+      await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
     }
-    await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+  } finally {
+    forgetNoRoom(places);
   }
 }
 

@@ -136,11 +136,17 @@ export const tellOfLink = (): void =>
   notify("warning", translate("canvas.generation.linked"), { key: "result-linked", duration: 15 });
 
 const UNSAVED = "result-unsaved";
+const withoutRoom = new Set<unknown>();
 
-/** A finished result finds no room on the disk. */
-export const tellOfNoRoom = (): void =>
+/** A finished result finds no room on the disk. The notice stays as long as there is one, or until the user closes it. */
+export function tellOfNoRoom(result: unknown): void {
+  if (withoutRoom.has(result)) return;
+  withoutRoom.add(result);
   notify("error", translate("canvas.generation.unsaved"), { key: UNSAVED, duration: 0 });
-export const forgetNoRoom = (): void => dismissNotice(UNSAVED);
+}
+export function forgetNoRoom(result: unknown): void {
+  if (withoutRoom.delete(result) && withoutRoom.size === 0) dismissNotice(UNSAVED);
+}
 
 /** What a sound's file is called. Named after its type alone, an MP3 would be a film to every system: ".mpeg". */
 export const soundFileName = ({ type }: Blob, format: string): string =>

@@ -75,6 +75,11 @@ export class TaskRun {
   }
 
   async follow(): Promise<void> {
+    await this.#follow();
+    forgetNoRoom(this);
+  }
+
+  async #follow(): Promise<void> {
     const { signal } = this.#stop;
     // What was kept before this run may not be seen yet.
     await this.#tell({});
@@ -117,7 +122,7 @@ export class TaskRun {
   /** Whether the result waits for room on the disk. The user is told. */
   async #waitsForRoom(error: unknown): Promise<boolean> {
     if (!this.#isFetching || !(await this.#room.wasTooLittle(error))) return false;
-    tellOfNoRoom();
+    tellOfNoRoom(this);
     await this.#tell({ status: "pending", phase: "saving", error: undefined });
     return true;
   }
@@ -286,7 +291,6 @@ export class TaskRun {
         try {
           const answer = await deliverResult(this.#desk.services, task, result, this.#context(signal));
           const isGone = answer === "missing_target";
-          forgetNoRoom();
           return await this.#end(isGone ? { status: "interrupted", error: NODE_GONE } : { status: "succeeded" });
         } catch (error) {
           if (signal.aborted) return this.#cutOff(deadlineAt);
