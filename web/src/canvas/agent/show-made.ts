@@ -18,9 +18,13 @@ function isWriting(): boolean {
 
 /** The nodes, and whatever they were made of, however far back. */
 function withOrigins({ board }: OpenCanvas, nodeIds: readonly string[]): ReadonlySet<string> {
-  const { connections } = board.getState();
+  const madeOf = new Map<string, string[]>();
+  for (const { fromNodeId, toNodeId } of board.getState().connections) {
+    madeOf.set(toNodeId, madeOf.get(toNodeId) ?? []);
+    madeOf.get(toNodeId)?.push(fromNodeId);
+  }
   const found = new Set(nodeIds);
-  for (const id of found) for (const line of connections) if (line.toNodeId === id) found.add(line.fromNodeId);
+  for (const id of found) for (const origin of madeOf.get(id) ?? []) found.add(origin);
   return found;
 }
 
@@ -73,9 +77,10 @@ export function showNewNodes({ canvasId, getNodes }: CanvasHost, askedAt: number
   return (nodeIds) => {
     const fresh = nodeIds.filter((id) => !before.has(id) && !made.has(id));
     for (const id of fresh) made.add(id);
+    const changed = new Set(nodeIds);
     for (const { id, position } of getNodes()) {
       const { x, y } = before.get(id) ?? position;
-      if ((x !== position.x || y !== position.y) && nodeIds.includes(id)) moved.add(id);
+      if (changed.has(id) && (x !== position.x || y !== position.y)) moved.add(id);
     }
     if (fresh.length > 0) show(made);
     else if (moved.size > 0) show(moved, isViewEmpty);
