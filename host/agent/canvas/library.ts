@@ -71,9 +71,8 @@ export function createAgentLibrary(store: LibraryAssetStore, send: typeof fetch,
       refuseOtherKind(kind, address, mimeType);
       return (await store.importPath({ ...described, sourcePath: address, mimeType })).record;
     }
-    const { bytes, extension, ...medium } = /^data:/.test(address)
-      ? readDataAddress(address)
-      : await download(send, address, signal);
+    const medium = /^data:/.test(address) ? readDataAddress(address) : await download(send, address, signal);
+    const { bytes, extension } = medium;
     const mimeType = typeOf(bytes, medium.mimeType);
     const name = `${title || "asset"}.${extension || extForMimeType(mimeType)}`;
     refuseOtherKind(kind, name, mimeType);

@@ -1,13 +1,11 @@
 import { open } from "node:fs/promises";
 import { classifyProjectAsset } from "#lib/assets/names.ts";
+import { typeSeenByModels } from "#lib/pictures.ts";
 
 const BEGINNING = 1000;
-/** How pictures, films and web pages begin. Sounds in the box of a film can't be told from films here. */
+/** How other pictures, films and web pages begin. Sounds in the box of a film can't be told from films here. */
 const BEGINNINGS: [type: string, beginning: RegExp][] = [
-  ["image/png", /^\x89PNG/],
-  ["image/jpeg", /^\xff\xd8\xff/],
   ["image/gif", /^GIF8/],
-  ["image/webp", /^RIFF.{4}WEBP/s],
   ["image/avif", /^.{4}ftypavi[fs]/s],
   ["image/svg+xml", /^(\xef\xbb\xbf)?\s*(<[?!][^>]*>\s*)*<svg[\s>]/],
   ["video/quicktime", /^.{4}ftypqt/s],
@@ -22,7 +20,7 @@ const BEGINNINGS: [type: string, beginning: RegExp][] = [
  */
 export function typeOf(bytes: Uint8Array, told: string): string {
   const beginning = Buffer.from(bytes.subarray(0, BEGINNING)).toString("latin1");
-  const seen = BEGINNINGS.find(([, pattern]) => pattern.test(beginning))?.[0];
+  const seen = typeSeenByModels(bytes) ?? BEGINNINGS.find(([, pattern]) => pattern.test(beginning))?.[0];
   const kind = classifyProjectAsset("", told);
   return seen && kind !== "audio" && kind !== classifyProjectAsset("", seen) ? seen : told;
 }
