@@ -34,7 +34,7 @@ function usefulMetadata({ type, metadata }: CanvasNode): NodeMetadata {
   if (!isOwnNodeType(type)) return metadata;
   const { status, images, primaryImageId, texts, primaryTextId, ...rest } = metadata;
   /** Its node tells the same of it. */
-  const isAlone = (items: readonly Pick<ImageItem, "status">[] = []) =>
+  const isAlone = (items: readonly Pick<ImageItem, "status">[]) =>
     status === "success" && items.length === 1 && items[0]?.status === "success";
   return {
     ...Object.fromEntries(Object.entries(rest).filter(([field]) => !FOR_PANELS.includes(field))),

@@ -1,5 +1,5 @@
 import { canvasHost } from "../../canvas/open/canvas-host.ts";
-import { encodeViewImage, pictureForModels } from "../../generation/references/encode-reference.ts";
+import { encodeReferenceImage, encodeViewImage } from "../../generation/references/encode-reference.ts";
 import { seenByModels } from "../../generation/references/seen-by-models.ts";
 import type { CanvasImageAnswer, CanvasImageRequest } from "../../lib/desktop/agent.ts";
 import { measurePicture } from "../../project/media/media-meta.ts";
@@ -59,10 +59,6 @@ async function readFile({ content, mimeType, ...kept }: Picture): Promise<Blob> 
 
 const measure = async (blob: Blob) => ({ blob, ...((await measurePicture(blob)) ?? { width: 0, height: 0 }) });
 
-/** "original" is the file itself, unless a model would see something else in it than the user, or nothing. */
-const prepare = async (blob: Blob, detail: CanvasImageRequest["detail"]) =>
-  detail === "high" ? encodeViewImage(blob) : measure(await pictureForModels(blob));
-
 /** A file of the project that goes out as it is. The host has it at hand: through the page it would take three copies. */
 function fileOf({ assetRef, width = 0, height = 0, bytes = 0 }: Picture, mimeType: string) {
   const workspacePath = assetRef?.backend === "project-file" && recordedWorkspace(assetRef.projectId);
@@ -84,10 +80,14 @@ export async function readCanvasImage(request: CanvasImageRequest): Promise<Canv
     const named = { nodeId, ...(picture.imageId && { imageId: picture.imageId }), title: node.title };
     const source = await readFile(picture);
     if (!source.type.startsWith("image/")) return refuse("agent.canvasImage.readFailed", { nodeId });
+    // The file itself, unless a model would see something else in it than the user, or nothing.
     const original = detail === "original" ? await seenByModels(source) : undefined;
     const file = original && fileOf(picture, original.type);
     if (file) return { ok: true, image: { ...named, ...file } };
-    const { blob, width, height } = await prepare(source, detail);
+    const { blob, width, height } =
+      detail === "high"
+        ? await encodeViewImage(source)
+        : await measure(original ?? (await encodeReferenceImage(source)));
     return {
       ok: true,
       image: {

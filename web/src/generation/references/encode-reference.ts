@@ -2,7 +2,6 @@ import type { Size } from "../../types/canvas.ts";
 import { drawLines, isMadeOfLines } from "./draw-lines.ts";
 import { MAX_EDGE, normalizeReferenceImage } from "./normalize-reference.ts";
 import type { ReferenceImageReply, ReferenceImageRequest } from "./reference-image-worker.ts";
-import { seenByModels } from "./seen-by-models.ts";
 import { toViewImage, type ViewImage } from "./view-image.ts";
 
 const hasWorkers = () => typeof Worker !== "undefined" && typeof OffscreenCanvas !== "undefined";
@@ -39,10 +38,6 @@ export async function encodeReferenceImage(file: Blob): Promise<Blob> {
   const blob = await pixelsOf(file);
   return hasWorkers() ? ((await inWorker({ blob, purpose: "reference" })) as Blob) : normalizeReferenceImage(blob);
 }
-
-/** One picture that goes out as it is, unless a model would see something else in it than the user. */
-export const pictureForModels = async (file: Blob): Promise<Blob> =>
-  (await seenByModels(file)) ?? encodeReferenceImage(file);
 
 /** One picture as a model looks at it. */
 export async function encodeViewImage(file: Blob): Promise<ViewImage> {
