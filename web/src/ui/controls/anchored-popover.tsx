@@ -9,6 +9,7 @@ import {
 } from "react";
 import { createPortal } from "react-dom";
 import { cn } from "./cn.ts";
+import { isFocusLost } from "./key-owner.ts";
 import { Z_LAYERS } from "./layers.ts";
 import { type PopoverBox, type PopoverPlacement, popoverBox } from "./popover-placement.ts";
 
@@ -70,7 +71,7 @@ export function AnchoredPopover({
   useLayoutEffect(() => {
     if (open || !hadFocus.current) return;
     hadFocus.current = false;
-    if (document.activeElement === document.body) anchorRef.current?.focus({ preventScroll: true });
+    if (isFocusLost()) anchorRef.current?.focus({ preventScroll: true });
   }, [open, anchorRef]);
 
   useEffect(() => {
@@ -88,6 +89,12 @@ export function AnchoredPopover({
       hadFocus.current = false;
     };
     const onKeyDown = (event: KeyboardEvent) => {
+      // The panel stands at the end of the page: from its button, Tab would lead past it.
+      if (event.key === "Tab" && !event.shiftKey && anchorRef.current?.contains(openButton())) {
+        const [first] = focusableIn(panelRef.current);
+        if (first) event.preventDefault();
+        first?.focus();
+      }
       if (event.key !== "Escape" || event.isComposing) return;
       if ([...document.querySelectorAll(LAYERS_ABOVE)].some((layer) => isAbove(panelRef.current, layer))) return;
       // One press closes one layer: neither the dialog below nor the canvas hears of it.
@@ -159,11 +166,16 @@ function dropCustomNumber(panel: HTMLElement | null) {
 const isAbove = (panel: Element | null, layer: Element | null) =>
   !!panel && !!layer && (panel.compareDocumentPosition(layer) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
 
-function trapTab(event: ReactKeyboardEvent, panel: HTMLElement | null) {
-  if (event.key !== "Tab" || !panel) return;
-  const items = [...panel.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
+const openButton = () => document.activeElement?.closest("button[aria-expanded=true]") ?? null;
+
+const focusableIn = (panel: HTMLElement | null): HTMLElement[] =>
+  [...(panel?.querySelectorAll<HTMLElement>(FOCUSABLE) ?? [])].filter(
     (item) => !item.hasAttribute("disabled") && item.tabIndex !== -1,
   );
+
+function trapTab(event: ReactKeyboardEvent, panel: HTMLElement | null) {
+  if (event.key !== "Tab" || !panel) return;
+  const items = focusableIn(panel);
   const first = items[0];
   const last = items.at(-1);
   if (!first || !last) return;

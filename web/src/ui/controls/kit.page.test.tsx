@@ -28,6 +28,7 @@ function PopoverOverCanvas({ onCanvas }: { onCanvas: () => void }) {
       <button
         type="button"
         ref={anchor}
+        aria-expanded={open}
         onPointerDown={(event) => event.stopPropagation()}
         onClick={() => setOpen(!open)}
       >
@@ -50,6 +51,8 @@ test("a popover over the canvas keeps its presses, and closes by Escape, its anc
   const anchor = screen.getByText("anchor");
 
   await anchor.click();
+  await userEvent.keyboard("{Tab}");
+  await expect.element(screen.getByText("first")).toHaveFocus();
   await screen.getByText("last").click();
   await userEvent.keyboard("{Tab}");
   await expect.element(screen.getByText("first")).toHaveFocus();
