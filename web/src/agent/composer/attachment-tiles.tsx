@@ -8,22 +8,24 @@ import type { PromptAttachment } from "../state/panel-store.ts";
 
 /** Takes pictures away that can't be used, and tells of those that came together at once. */
 function useRefusal(attachments: readonly PromptAttachment[], onRemove?: (id: string) => void): void {
-  const seen = useRef(new Set<Blob>());
+  const seen = useRef(new WeakSet<Blob>());
   const remove = useRef(onRemove);
   remove.current = onRemove;
   useEffect(() => {
     const fresh = attachments.filter(({ kind, file }) => kind === "image" && !seen.current.has(file));
     for (const { file } of fresh) seen.current.add(file);
-    const failures = fresh.map(({ id, name, file }) =>
-      measureImage(file).then(
-        () => [],
-        () => {
+    const look = async () => {
+      const refused: string[] = [];
+      // Not all at once: a photo takes up to two hundred megabytes until it is measured.
+      for (const { id, name, file } of fresh) {
+        await measureImage(file).catch(() => {
           remove.current?.(id);
-          return [name];
-        },
-      ),
-    );
-    void Promise.all(failures).then((names) => tellNotShown(names.flat()));
+          refused.push(name);
+        });
+      }
+      tellNotShown(refused);
+    };
+    void look();
   }, [attachments]);
 }
 
