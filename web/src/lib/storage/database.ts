@@ -1,4 +1,5 @@
 import { type IDBPDatabase, openDB } from "idb";
+import { raceAbort } from "../race-abort.ts";
 
 /** A key-value store kept as one object store of a named page database. */
 export interface KeyValueStore<T> {
@@ -16,6 +17,8 @@ export class Database {
   #name: string;
   #stores: readonly string[];
   #opened: Promise<IDBPDatabase | undefined> = Promise.resolve(undefined);
+  /** Aborted when the browser has closed a connection, as on a full disk: some of its calls are never answered then. */
+  #lives = new WeakMap<IDBPDatabase, AbortSignal>();
 
   /** The given stores are all made at the first opening; others join when they are first used. */
   constructor(name: string, stores: readonly string[] = []) {
@@ -42,7 +45,8 @@ export class Database {
   async #run<R>(store: string, action: (db: IDBPDatabase) => Promise<R>): Promise<R> {
     for (let attempt = 1; ; attempt += 1) {
       try {
-        return await action(await this.#open(store));
+        const db = await this.#open(store);
+        return await raceAbort(action(db), this.#lives.get(db));
       } catch (error) {
         if (!(error instanceof DOMException && LOST.has(error.name)) || attempt === ATTEMPTS) throw error;
       }
@@ -73,6 +77,7 @@ export class Database {
         () => undefined,
       );
     };
+    const life = new AbortController();
     let connection: IDBPDatabase | undefined;
     return openDB(this.#name, version, {
       upgrade: (db) => {
@@ -84,9 +89,13 @@ export class Database {
         forget();
         connection?.close();
       },
-      terminated: forget,
+      terminated: () => {
+        forget();
+        life.abort(new DOMException("The browser has closed the database", "InvalidStateError"));
+      },
     }).then((db) => {
       connection = db;
+      this.#lives.set(db, life.signal);
       return db;
     });
   }

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { AskingTabs } from "./asking-tabs.ts";
 import { Database, type KeyValueStore } from "./database.ts";
 import { guardedDatabaseStorage, guardedLocalStorage, unreadableKey } from "./guarded-storage.ts";
@@ -15,6 +15,21 @@ test("stores opened at the same time all keep their values, the known ones and t
   expect(await Promise.all(read)).toEqual(["first", "second", "third"]);
   await Promise.all(PAGE_STORES.map((name) => pageStore<string>(name).set("k", name)));
   expect(await Promise.all(PAGE_STORES.map((name) => pageStore<string>(name).get("k")))).toEqual([...PAGE_STORES]);
+});
+
+test("a value is kept although the browser closes the database without a word about it", async () => {
+  const store = new Database("closed").store<string>("texts");
+  await store.set("a", "1");
+  const begin = IDBDatabase.prototype.transaction;
+  vi.spyOn(IDBDatabase.prototype, "transaction").mockImplementationOnce(function (this: IDBDatabase, ...given) {
+    const transaction = begin.apply(this, given);
+    // As on a full disk: nobody hears how it ends.
+    transaction.addEventListener = () => {};
+    setTimeout(() => this.dispatchEvent(new Event("close")));
+    return transaction;
+  });
+  await store.set("a", "2");
+  expect(await store.get("a")).toBe("2");
 });
 
 const silent = { onError: () => {} };
