@@ -26,7 +26,7 @@ export function MemoryEditor({ project, ref }: { project?: Project; ref: Ref<Mem
   const [isSaving, setIsSaving] = useState(false);
   const [leaving, setLeaving] = useState<{ go: () => void }>();
   const box = useRef<HTMLTextAreaElement>(null);
-  // Behind another tab there is only what comes back from an earlier time: it waits there without a question.
+  // Whoever hasn't opened this tab may have unsaved text from an earlier time here. It stays for the next time.
   const isAsked = () => isDirty && box.current?.checkVisibility();
   useImperativeHandle(ref, () => ({ leave: (go) => (isAsked() ? setLeaving({ go }) : go()) }));
 

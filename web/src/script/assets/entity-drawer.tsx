@@ -39,7 +39,8 @@ export function EntityDrawer({ entityId, group, onKeep, onClose }: EntityDrawerP
   const entity = useScriptEntityStore((state) => state.entities.find(({ id }) => id === entityId));
   const form = `${host.projectId()}/${entityId ?? group}`;
   const [written, setWritten] = useState(() => readUnfinished(form));
-  // Deleted meanwhile, it is made anew with all its texts. What has got the name of something half-written keeps its own.
+  // Deleted while the form is open, it is made anew with all its texts. And where something new was half-written, the
+  // agent may have made one of that name since: its texts must not be written over.
   const [known, setKnown] = useState(() => entity ?? namesakeOf(host.projectId(), group, written.name?.edited));
   if (entity && entity !== known) setKnown(entity);
   const texts = draftOf(known ?? {}, group);
