@@ -27,7 +27,7 @@ function chip(className: string, tooltip: string, ...content: Node[]): HTMLEleme
 }
 
 function thumbnail(url: string, alt: string, className = "size-6 rounded-md"): HTMLElement {
-  const image = element("img", cn("cursor-zoom-in object-cover", className)) as HTMLImageElement;
+  const image = element("img", cn("shrink-0 cursor-zoom-in object-cover", className)) as HTMLImageElement;
   if (url) image.src = url;
   image.alt = alt;
   image.draggable = false;
@@ -98,7 +98,7 @@ export function assetMentionChip(assetId: string, asset: AssetCandidate | undefi
         cn(TEXT_CHIP, "max-w-44 gap-1 pl-0.5"),
         asset.title,
         ...assetThumbnail(asset),
-        element("span", "text-(--canvas-muted)", translate(`canvas.composer.assetTag.${asset.kind}`)),
+        element("span", "shrink-0 text-(--canvas-muted)", translate(`canvas.composer.assetTag.${asset.kind}`)),
         element("span", "truncate", asset.title),
       )
     : textChip(unknown, unknown, "border-dashed opacity-70");
