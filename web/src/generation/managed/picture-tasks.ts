@@ -6,6 +6,7 @@ import { failed, failedForGood } from "../adapters/task-request.ts";
 import { beforeOrder, isAbort, RequestError } from "../shared/errors.ts";
 import { readFileAsDataUrl } from "../shared/files.ts";
 import { record, textOf } from "../shared/json.ts";
+import { assertMedium } from "../shared/media-answer.ts";
 import { askManaged, downloadManaged } from "./client.ts";
 import { pickManagedModel } from "./models.ts";
 import { resolveManagedSpecSize } from "./specs.ts";
@@ -63,7 +64,9 @@ async function download(taskId: string, signal?: AbortSignal): Promise<string> {
   for (let attempt = 0; ; attempt += 1) {
     try {
       const path = `${taskPath(taskId)}/content`;
-      return await readFileAsDataUrl(await downloadManaged({ path, method: "GET", timeoutClass: "image", signal }));
+      const picture = await downloadManaged({ path, method: "GET", timeoutClass: "image", signal });
+      await assertMedium(picture, translate("apiErrors.noImageReturned"));
+      return await readFileAsDataUrl(picture);
     } catch (error) {
       const status = Number(record(error).status);
       const delay = DOWNLOAD_RETRY_MS[attempt];
