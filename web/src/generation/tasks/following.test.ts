@@ -101,6 +101,20 @@ test("a film that got ready while the machine slept arrives, as soon as there is
   }
 });
 
+test("a film that found a full disk is there as soon as there is room, though that takes a night", async () => {
+  const { world, asked, answers, node, start } = await follow();
+  answers.push(...Array(99).fill(ready));
+  world.room = 50_000_000;
+  await start();
+  await world.clock.pass(NIGHT);
+  expect(findNodeRemoteTask(node())).toMatchObject({ status: "pending", phase: "saving" });
+  // Held for half an hour, then let go, and tried again now and then.
+  expect(asked.length).toBeLessThan(8);
+  world.room = 5_000_000_000;
+  await world.clock.pass(10 * SECOND);
+  expect(findNodeRemoteTask(node())?.status).toBe("succeeded");
+});
+
 test("what isn't ready after a night has timed out, and so has what nobody answers for", async () => {
   for (const [answer, minutes] of [
     [async () => {}, 1],

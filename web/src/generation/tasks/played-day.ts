@@ -123,6 +123,8 @@ export class PlayedWorld {
   faults = 1;
   diskIsFull = false;
   isOffline = false;
+  /** In bytes; nothing as long as nobody tells. Results need a hundred megabytes. */
+  room: number | undefined;
   readonly #random: () => number;
 
   constructor(seed: number, projects: Project[]) {
@@ -201,7 +203,9 @@ export class PlayedWorld {
 
   store: StoreTaskResult = async (task, result, findPlace, context) => {
     if (this.fails(0.1)) throw new TemporaryDeliveryError(networkError());
-    if (this.fails(0.1)) throw new TemporaryDeliveryError(new DOMException("no room", "QuotaExceededError"));
+    if (this.fails(0.1) || (this.room ?? Infinity) < 100_000_000) {
+      throw new TemporaryDeliveryError(new DOMException("no room", "QuotaExceededError"));
+    }
     if (!findPlace() || !context.isActive()) return undefined;
     const jobId = String(result.kind === "image" ? result.sources[0] : result.source);
     const storageKey = `${task.capability}:${this.blobs.size}-${jobId}`;
@@ -263,7 +267,9 @@ export async function openPage(world: PlayedWorld) {
     {
       clock,
       isOffline: () => world.isOffline,
-      freeSpace: async () => undefined,
+      freeSpace: async () => world.room,
+      tellOfNoRoom: () => {},
+      forgetNoRoom: () => {},
       records,
       projects,
       config: () => CONFIG,

@@ -78,7 +78,8 @@ function room(key: string, model: Model, channel: ChannelInput = {}, pictures: s
     const life = new AbortController();
     const records = createTaskStore(appState, clock.now);
     const services = { clock, records, projects: useProjectStore, getAdapter: getMediaAdapter, isOffline: () => false };
-    const own = { config: () => config, storeResult: storeTaskResult, freeSpace: async () => free };
+    const room = { freeSpace: async () => free, tellOfNoRoom: () => {}, forgetNoRoom: () => {} };
+    const own = { config: () => config, storeResult: storeTaskResult, ...room };
     const desk = new TaskDesk({ ...services, ...own }, life.signal);
     const runner = new RemoteMediaTaskRunner(desk);
     ends.push(() => {

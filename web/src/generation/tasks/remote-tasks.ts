@@ -4,6 +4,7 @@ import type { RemoteMediaTask } from "../../types/remote-task.ts";
 import { getMediaAdapter } from "../adapters/registry.ts";
 import { useAiConfigStore } from "../config/ai-config-store.ts";
 import { systemClock } from "../shared/clock.ts";
+import { forgetNoRoom, tellOfNoRoom } from "../shared/media-answer.ts";
 import { retryNodeTask, stopNodeTasks } from "./controls.ts";
 import { RemoteMediaTaskRunner } from "./runner.ts";
 import { type RemoteGenerationRequest, startGeneration } from "./start.ts";
@@ -14,6 +15,8 @@ import { useRemoteTaskStore } from "./task-store.ts";
 const desk = new TaskDesk({
   clock: systemClock,
   isOffline: () => !navigator.onLine,
+  tellOfNoRoom,
+  forgetNoRoom,
   freeSpace: async () => window.lumavane?.tasks.freeSpace().catch(() => undefined),
   records: useRemoteTaskStore,
   projects: useProjectStore,

@@ -7,15 +7,19 @@ const LITTLE = 1_000_000_000;
 /** So much more makes another try worth it. */
 const MORE = 20_000_000;
 const LOOK_MS = 5_000;
-/** By then it is tried again all the same. */
+/** By then it is tried again all the same, each time later. */
 const RETRY_MS = 10 * 60_000;
+const LATEST_RETRY_MS = 60 * 60_000;
+
+type Services = Pick<TaskServices, "clock" | "freeSpace" | "isOffline">;
 
 /** Whether the disk has room for the result of one task. */
 export class RoomForResult {
-  readonly #services: Pick<TaskServices, "clock" | "freeSpace">;
+  readonly #services: Services;
   #found: number | undefined;
+  #patience = RETRY_MS;
 
-  constructor(services: Pick<TaskServices, "clock" | "freeSpace">) {
+  constructor(services: Services) {
     this.#services = services;
   }
 
@@ -27,7 +31,8 @@ export class RoomForResult {
   /** Whether that is why a result couldn't be fetched or stored. */
   async wasTooLittle(error: unknown): Promise<boolean> {
     const free = await this.#services.freeSpace();
-    const isReason = isWithoutRoom(error) || (free !== undefined && isNetworkFailure(error));
+    const isRefused = free !== undefined && isNetworkFailure(error) && !this.#services.isOffline();
+    const isReason = isWithoutRoom(error) || isRefused;
     if (!isReason || (free !== undefined && free >= LITTLE)) return false;
     this.#found = free ?? 0;
     return true;
@@ -37,7 +42,8 @@ export class RoomForResult {
   async more(signal: AbortSignal): Promise<void> {
     const { clock, freeSpace } = this.#services;
     const enough = (this.#found ?? 0) + MORE;
-    const until = clock.now() + RETRY_MS;
+    const until = clock.now() + this.#patience;
+    this.#patience = Math.min(2 * this.#patience, LATEST_RETRY_MS);
     do await pause(clock, LOOK_MS, signal);
     while (!signal.aborted && clock.now() < until && ((await freeSpace()) ?? enough) < enough);
     if (!signal.aborted) this.#found = undefined;

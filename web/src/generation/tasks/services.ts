@@ -38,6 +38,9 @@ export interface TaskServices {
   isOffline(): boolean;
   /** The bytes that still fit on the disk; nothing where nobody tells. */
   freeSpace(): Promise<number | undefined>;
+  /** Tells the user of a result that waits for room on the disk, until it is forgotten. */
+  tellOfNoRoom(result: object): void;
+  forgetNoRoom(result: object): void;
   records: Pick<TaskStore, "getState">;
   projects: { getState(): Pick<ProjectStore, "projects" | "findCanvas" | "transactCanvasNodes"> };
   getAdapter: typeof getMediaAdapter;

@@ -7,7 +7,6 @@ import { translate } from "../../ui/i18n/runtime.ts";
 import type { GenerationResult, RemoteQueryResult } from "../adapters/contract.ts";
 import { atTime, pause } from "../shared/clock.ts";
 import { RequestError } from "../shared/errors.ts";
-import { forgetNoRoom, tellOfNoRoom } from "../shared/media-answer.ts";
 import { MANAGED_CHANNEL } from "../sources/managed-catalog.ts";
 import { commitTaskState, deliverResult } from "./canvas-delivery.ts";
 import {
@@ -76,7 +75,7 @@ export class TaskRun {
 
   async follow(): Promise<void> {
     await this.#follow();
-    forgetNoRoom(this);
+    this.#desk.services.forgetNoRoom(this);
   }
 
   async #follow(): Promise<void> {
@@ -122,7 +121,7 @@ export class TaskRun {
   /** Whether the result waits for room on the disk. The user is told. */
   async #waitsForRoom(error: unknown): Promise<boolean> {
     if (!this.#isFetching || !(await this.#room.wasTooLittle(error))) return false;
-    tellOfNoRoom(this);
+    this.#desk.services.tellOfNoRoom(this);
     await this.#tell({ status: "pending", phase: "saving", error: undefined });
     return true;
   }
