@@ -1,5 +1,5 @@
 import type { AccountSnapshot, ReferralInfo } from "#lib/desktop/account.ts";
-import { type Fields, isFields } from "#lib/script/fields.ts";
+import { type Fields, isFields } from "#lib/fields.ts";
 import { CloudFailure } from "./failure.ts";
 import { isDate } from "./session-store.ts";
 

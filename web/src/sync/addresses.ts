@@ -1,4 +1,4 @@
-import { type Fields, isFields, text } from "../lib/script/fields.ts";
+import { type Fields, isFields, text } from "../lib/fields.ts";
 import { readAssetRef } from "../lib/script/read-record.ts";
 import { referenceKeyOf } from "../project/model/node-metadata.ts";
 import { parseProjectFileUrl } from "../project/model/project-file-url.ts";

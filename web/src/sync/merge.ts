@@ -1,4 +1,4 @@
-import { isFields } from "../lib/script/fields.ts";
+import { isFields } from "../lib/fields.ts";
 import { atOnce } from "../lib/slices.ts";
 import type { Canvas, CanvasNode, Project } from "../types/canvas.ts";
 import type { ScriptEntity } from "../types/script.ts";

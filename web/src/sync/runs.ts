@@ -1,4 +1,4 @@
-import { isFields } from "../lib/script/fields.ts";
+import { isFields } from "../lib/fields.ts";
 import { isAtWork } from "../lib/script/node-picture.ts";
 import { settleScriptOutputStatus } from "../lib/script/record.ts";
 import { withoutRun } from "../project/model/without-run.ts";

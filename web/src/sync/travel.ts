@@ -1,6 +1,6 @@
+import { type Fields, isFields, text } from "../lib/fields.ts";
 import { readScriptEntity } from "../lib/script/entities.ts";
 import { releaseSlot } from "../lib/script/entity-refs.ts";
-import { type Fields, isFields, text } from "../lib/script/fields.ts";
 import { isNestedTooDeep } from "../project/model/nesting.ts";
 import { isStoredProject, normalizeLegacyProjects } from "../project/store/stored-projects.ts";
 import type { Canvas, CanvasNode, Project } from "../types/canvas.ts";

@@ -1,4 +1,4 @@
-import { isFields } from "../lib/script/fields.ts";
+import { isFields } from "../lib/fields.ts";
 import { sha256 } from "../lib/sha256.ts";
 import { projectFileKey } from "../project/media/project-file-references.ts";
 import type { Canvas, CanvasNode, Project } from "../types/canvas.ts";

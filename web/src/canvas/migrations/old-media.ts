@@ -1,4 +1,4 @@
-import { text } from "../../lib/script/fields.ts";
+import { text } from "../../lib/fields.ts";
 import { formatProjectFileUrl } from "../../project/model/project-file-url.ts";
 import type { NodeMetadata } from "../../types/canvas.ts";
 import type { AssetRef, ProjectFileAssetRef } from "../../types/media.ts";

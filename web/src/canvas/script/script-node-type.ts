@@ -1,5 +1,5 @@
 import { emitCanvasEvent, onCanvasEvent } from "../../generation/shared/canvas-events.ts";
-import { isFields } from "../../lib/script/fields.ts";
+import { isFields } from "../../lib/fields.ts";
 import { getNodeTypeDefinition, registerNodeTypes } from "../../project/model/node-registry.ts";
 import { SCRIPT_NODE_TYPE } from "../../types/script.ts";
 import type { Board } from "../open/board.ts";

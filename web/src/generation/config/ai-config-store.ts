@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 import { create } from "zustand";
 import { persist } from "zustand/middleware";
-import { isFields } from "../../lib/script/fields.ts";
+import { isFields } from "../../lib/fields.ts";
 import { guardedLocalStorage } from "../../lib/storage/guarded-storage.ts";
 import type { AiConfig, CredentialCapability, ModelRef, WebdavConfig } from "../../types/ai-config.ts";
 import { onLanguageChange } from "../../ui/i18n/runtime.ts";

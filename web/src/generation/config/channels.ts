@@ -1,5 +1,5 @@
+import { isFields } from "../../lib/fields.ts";
 import { randomId } from "../../lib/ids.ts";
-import { isFields } from "../../lib/script/fields.ts";
 import { serviceOrigin } from "../../lib/services.ts";
 import {
   type ApiFormat,

@@ -1,7 +1,7 @@
 import { extForMimeType } from "../../lib/assets/names.ts";
 import type { LibraryAssetRecord } from "../../lib/assets/records.ts";
 import type { LumavaneBridge } from "../../lib/desktop/types.ts";
-import { text } from "../../lib/script/fields.ts";
+import { text } from "../../lib/fields.ts";
 import { appState } from "../../lib/storage/page-database.ts";
 import { getImageBlob } from "../../project/media/image-store.ts";
 import { downloadRemoteMedia, getMediaBlob } from "../../project/media/media-store.ts";

@@ -1,4 +1,4 @@
-import { isFields } from "../../lib/script/fields.ts";
+import { isFields } from "../../lib/fields.ts";
 
 /** The value when it is a plain record, else an empty one, so that answers can be read without a check at each step. */
 export const record = (value: unknown): Record<string, unknown> => (isFields(value) ? value : {});

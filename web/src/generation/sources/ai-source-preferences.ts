@@ -1,4 +1,4 @@
-import { isFields } from "../../lib/script/fields.ts";
+import { isFields } from "../../lib/fields.ts";
 import type { CredentialCapability } from "../../types/ai-config.ts";
 
 export interface AiSourceSelection {

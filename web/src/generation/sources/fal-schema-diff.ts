@@ -1,5 +1,5 @@
+import { isFields } from "../../lib/fields.ts";
 import type { JsonSchema } from "../../lib/models/fal/profile.ts";
-import { isFields } from "../../lib/script/fields.ts";
 
 const NAMED_SCHEMAS = ["properties", "patternProperties", "$defs", "definitions", "dependentSchemas"];
 /** The keywords that decide what a schema admits; descriptions and a provider's own keys don't. */

@@ -1,3 +1,4 @@
+import { isText } from "../../lib/fields.ts";
 import { randomId } from "../../lib/ids.ts";
 import {
   ACTIVE_REMOTE_TASK_STATUSES,
@@ -69,7 +70,6 @@ export type TaskPatch = Partial<
 >;
 
 type Check = (value: unknown) => boolean;
-const isText: Check = (value) => typeof value === "string";
 const isFilled: Check = (value) => typeof value === "string" && value.trim() !== "";
 const isNumber: Check = Number.isFinite;
 const optional =

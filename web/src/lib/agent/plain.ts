@@ -1,10 +1,10 @@
-import { isFields } from "../script/fields.ts";
+import { isFields, isText } from "../fields.ts";
 
 /** The fields of a value from outside, when it is an object and no list. */
 export const fieldsOf = (value: unknown): Record<string, unknown> | undefined => (isFields(value) ? value : undefined);
 
-export const isText = (value: unknown): value is string => typeof value === "string";
-export const isFilledText = (value: unknown): value is string => typeof value === "string" && value !== "";
+export { isText };
+export const isFilledText = (value: unknown): value is string => isText(value) && value !== "";
 export const isOptional = (value: unknown, check: (value: unknown) => boolean): boolean =>
   value === undefined || check(value);
 export const isListOf = <T>(value: unknown, check: (element: unknown) => element is T): value is T[] =>

@@ -1,5 +1,5 @@
 import type { ManagedVideoSpec } from "../desktop/managed-models.ts";
-import { type Fields, isFields } from "../script/fields.ts";
+import { type Fields, isFields } from "../fields.ts";
 
 const MAX_SPECS = 32;
 const ORIENTATIONS = ["landscape", "portrait", "square"];

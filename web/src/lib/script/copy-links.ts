@@ -1,6 +1,6 @@
 import type { NodeMetadata } from "../../types/canvas.ts";
 import type { ScriptOutput, ScriptShot, ShotAudioRef } from "../../types/script.ts";
-import { isFields } from "./fields.ts";
+import { isFields } from "../fields.ts";
 import { readScriptRecord } from "./read-record.ts";
 
 type Ids = ReadonlyMap<string, string>;

@@ -1,6 +1,6 @@
 import type { EntityRefSlot, EntityRefSource, ScriptEntity, ScriptEntityGroup } from "../../types/script.ts";
+import { completeFields, type Fields, isFields, listOf, oneOf, type Readers, readFields, text } from "../fields.ts";
 import { randomId } from "../ids.ts";
-import { completeFields, type Fields, isFields, listOf, oneOf, type Readers, readFields, text } from "./fields.ts";
 import { readAssetRef } from "./read-record.ts";
 
 /** In the order in which they are shown. */

@@ -1,6 +1,6 @@
 import type { CanvasNode } from "../../types/canvas.ts";
 import type { EntityRefSlot, EntityRefSource } from "../../types/script.ts";
-import { recordOf, text } from "./fields.ts";
+import { recordOf, text } from "../fields.ts";
 import { isAtWork, pictureFileOf } from "./node-picture.ts";
 
 // How a reference image gets into the slot of its character, scene or prop.

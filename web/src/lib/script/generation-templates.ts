@@ -1,5 +1,5 @@
 import type { ScriptImageGen, ScriptVideoGen } from "../../types/script.ts";
-import { number, type Reader, readFields, text } from "./fields.ts";
+import { number, type Reader, readFields, text } from "../fields.ts";
 
 const MOST_PICTURES = 15;
 

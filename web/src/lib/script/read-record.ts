@@ -23,7 +23,7 @@ import {
   readOnce,
   recordOf,
   text,
-} from "./fields.ts";
+} from "../fields.ts";
 import { imageGenMetadataPatch, videoGenMetadataPatch } from "./generation-templates.ts";
 import { createDefaultScript, createScriptShot, renumberShots } from "./record.ts";
 

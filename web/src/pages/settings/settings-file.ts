@@ -12,8 +12,8 @@ import {
   useAiSourceStore,
   waitForAiSourceWrites,
 } from "../../generation/sources/ai-source-store.ts";
+import { isFields } from "../../lib/fields.ts";
 import { randomId } from "../../lib/ids.ts";
-import { isFields } from "../../lib/script/fields.ts";
 import { pageStore } from "../../lib/storage/page-database.ts";
 import { settings } from "../../lib/storage/settings.ts";
 import type { WebdavConfig } from "../../types/ai-config.ts";

@@ -1,5 +1,5 @@
 import type { ProjectAssetRecord } from "../../lib/assets/records.ts";
-import { isFields } from "../../lib/script/fields.ts";
+import { isFields } from "../../lib/fields.ts";
 import { getMediaBlob, keepMediaBlob } from "./media-store.ts";
 import { projectFileKey } from "./project-file-references.ts";
 

@@ -1,4 +1,4 @@
-import { number, oneOf, text } from "../../lib/script/fields.ts";
+import { number, oneOf, text } from "../../lib/fields.ts";
 import { readAssetRef } from "../../lib/script/read-record.ts";
 import type { ImageItem, TextItem } from "../../types/canvas.ts";
 import {

@@ -1,4 +1,4 @@
-import { isFields } from "../../lib/script/fields.ts";
+import { isFields } from "../../lib/fields.ts";
 
 /** What can be used of a value, the same one when that is all of it. Whatever has to be left out spoils the field. */
 export type FieldReader<T = unknown> = (value: unknown, spoil: () => void) => T | undefined;

@@ -1,5 +1,5 @@
+import { flag, isFields, isText, number, oneOf, type Reader, text } from "../../lib/fields.ts";
 import { isPose } from "../../lib/model3d-pose.ts";
-import { flag, isFields, number, oneOf, type Reader, text } from "../../lib/script/fields.ts";
 import { readAssetRef } from "../../lib/script/read-record.ts";
 import {
   type CanvasNode,
@@ -16,7 +16,6 @@ import { type FieldReaders, knownList, knownRecord, mapOfReaders, withKnownField
 const setting: Reader<string> = (value) =>
   Number.isFinite(value) || typeof value === "boolean" ? String(value) : text(value);
 const count: Reader<string | number> = (value) => text(value) ?? number(value);
-const isText = (value: unknown) => typeof value === "string";
 /** A part of it would name other references than were sent. */
 const textList: Reader<string[]> = (value) => (Array.isArray(value) && value.every(isText) ? value : undefined);
 const textMap: Reader<Record<string, string>> = (value) =>

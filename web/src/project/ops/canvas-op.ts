@@ -1,5 +1,5 @@
 import type { AgentCanvasOp } from "../../lib/desktop/agent-canvas.ts";
-import { type Fields, isFields, text } from "../../lib/script/fields.ts";
+import { type Fields, isFields, isText, text } from "../../lib/fields.ts";
 import type { Point } from "../../types/canvas.ts";
 
 /** What `applyCanvasAgentOps` carries out. Storyboard images are made by `applyAgentOps` alone. */
@@ -11,8 +11,7 @@ export interface CanvasOp {
   [field: string]: unknown;
 }
 
-export { type Fields, isFields };
-export const isText = (value: unknown): value is string => typeof value === "string";
+export { type Fields, isFields, isText };
 export const textsIn = (value: unknown): string[] => (Array.isArray(value) ? value.filter(isText) : []);
 
 /** Agents often write numbers as texts. */

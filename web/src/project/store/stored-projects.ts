@@ -1,5 +1,5 @@
+import { type Fields, isFields, isText } from "../../lib/fields.ts";
 import { randomId } from "../../lib/ids.ts";
-import { type Fields, isFields } from "../../lib/script/fields.ts";
 import type { Canvas, CanvasNode, Connection, Project, Viewport } from "../../types/canvas.ts";
 import { isNestedTooDeep } from "../model/nesting.ts";
 import { readNodeMetadata } from "../model/node-fields.ts";
@@ -12,7 +12,6 @@ import {
   normalizeCategory,
 } from "./project-records.ts";
 
-const isText = (value: unknown): value is string => typeof value === "string";
 const isNumber = (value: unknown): value is number => Number.isFinite(value);
 const textOr = (value: unknown, fallback: string): string => (isText(value) ? value : fallback);
 

@@ -1,7 +1,7 @@
 import { extForMimeType } from "../../lib/assets/names.ts";
 import type { AssetReply, LibraryAssetRecord, LibraryAssetWriteInput } from "../../lib/assets/records.ts";
 import type { LumavaneBridge } from "../../lib/desktop/types.ts";
-import { text } from "../../lib/script/fields.ts";
+import { text } from "../../lib/fields.ts";
 import { libraryFileRef } from "../../project/media/library-files.ts";
 import type { MediaPlace } from "../contract.ts";
 import { timeOf } from "../merge.ts";

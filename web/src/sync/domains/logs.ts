@@ -1,4 +1,4 @@
-import { type Fields, isFields, text } from "../../lib/script/fields.ts";
+import { type Fields, isFields, text } from "../../lib/fields.ts";
 import { pageStore } from "../../lib/storage/page-database.ts";
 import { isNestedTooDeep } from "../../project/model/nesting.ts";
 import { withDeadUrls, withoutObjectUrls } from "../addresses.ts";

@@ -1,6 +1,6 @@
 import type { AssetLibraryEntry, VideoEntry } from "../../generation/library/asset-entry.ts";
 import type { LibraryAssetRecord } from "../../lib/assets/records.ts";
-import { type Fields, isFields, listOf, number, oneOf, text } from "../../lib/script/fields.ts";
+import { type Fields, isFields, listOf, number, oneOf, text } from "../../lib/fields.ts";
 import { isNestedTooDeep } from "../../project/model/nesting.ts";
 import { collectMedia, type Medium } from "../travel.ts";
 import { idOf } from "../versions.ts";

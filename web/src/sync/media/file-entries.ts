@@ -4,7 +4,7 @@ import {
   type ProjectAssetRecord,
   type ProjectAssetSource,
 } from "../../lib/assets/records.ts";
-import { isFields, number, oneOf, type Reader, readFields, recordOf, text } from "../../lib/script/fields.ts";
+import { isFields, number, oneOf, type Reader, readFields, recordOf, text } from "../../lib/fields.ts";
 import { SCRIPT_SOURCE_ROLES } from "../../types/remote-task.ts";
 import type { WebdavDomain } from "../../ui/shared/settings-tables.ts";
 import type { LocalMedium } from "../contract.ts";

@@ -1,4 +1,4 @@
-import { isFields } from "../../lib/script/fields.ts";
+import { isFields } from "../../lib/fields.ts";
 
 /** What the page takes over in a few milliseconds. */
 const PIECE_SIZE = 1_000;

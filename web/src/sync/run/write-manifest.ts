@@ -1,4 +1,4 @@
-import { isFields } from "../../lib/script/fields.ts";
+import { isFields } from "../../lib/fields.ts";
 import { inSlices } from "../../lib/slices.ts";
 import type { WebdavDomain } from "../../ui/shared/settings-tables.ts";
 import { manifestOf, type WebdavFileEntry } from "../webdav/manifest.ts";

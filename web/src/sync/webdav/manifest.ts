@@ -1,5 +1,5 @@
 import type { ProjectAssetKind, ProjectAssetSource } from "../../lib/assets/records.ts";
-import { isFields } from "../../lib/script/fields.ts";
+import { isFields } from "../../lib/fields.ts";
 
 /** A file on the server, as a manifest lists it. Those of projects say where they belong. */
 export interface WebdavFileEntry {

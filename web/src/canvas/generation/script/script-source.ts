@@ -1,4 +1,4 @@
-import { isFields, recordOf, text } from "../../../lib/script/fields.ts";
+import { isFields, recordOf, text } from "../../../lib/fields.ts";
 import { scriptOf } from "../../../project/model/script-node.ts";
 import type { CanvasNode } from "../../../types/canvas.ts";
 import type { ScriptSource } from "../../../types/remote-task.ts";

@@ -1,3 +1,4 @@
+import { isText } from "../../../lib/fields.ts";
 import { serviceOrigin } from "../../../lib/services.ts";
 import { pageStore } from "../../../lib/storage/page-database.ts";
 import { sendRequest } from "../../shared/http.ts";
@@ -27,7 +28,6 @@ const KEY = "lumavane:hiapi_catalog_v1";
 const TIMEOUT = 30_000;
 const kept = pageStore<unknown>("app_state");
 
-const isText = (value: unknown): value is string => typeof value === "string";
 const isOption = (value: unknown): value is string | number => isText(value) || Number.isFinite(value);
 
 function readInput(value: unknown): HiapiCatalogInput[] {

@@ -3,8 +3,9 @@ export type Reader<T> = (value: unknown) => T | undefined;
 
 export const isFields = (value: unknown): value is Fields =>
   typeof value === "object" && value !== null && !Array.isArray(value);
+export const isText = (value: unknown): value is string => typeof value === "string";
 
-export const text: Reader<string> = (value) => (typeof value === "string" ? value : undefined);
+export const text: Reader<string> = (value) => (isText(value) ? value : undefined);
 export const number: Reader<number> = (value) => (Number.isFinite(value) ? (value as number) : undefined);
 export const flag: Reader<boolean> = (value) => (typeof value === "boolean" ? value : undefined);
 export const oneOf =
