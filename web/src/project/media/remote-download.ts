@@ -40,7 +40,7 @@ export class DownloadStatusError extends Error {
   }
 }
 
-const blobOf = (content: BlobPart, headers: Record<string, string>): Blob =>
+const blobOf = (content: BlobPart, headers: HeadersInit): Blob =>
   new Blob([content], { type: new Headers(headers).get("content-type") ?? "application/octet-stream" });
 
 async function downloadThroughHost(url: string, signal?: AbortSignal, namedBy?: string): Promise<Blob | undefined> {
@@ -77,5 +77,6 @@ export async function downloadRemoteMedia(url: string, signal?: AbortSignal, nam
   if (blob) return blob;
   const response = await fetch(url, { signal });
   if (!response.ok) throw new DownloadStatusError(response.status);
-  return response.blob();
+  // With less than some four gigabytes free on the disk the browser keeps no long film by itself.
+  return blobOf(await response.arrayBuffer(), response.headers);
 }
