@@ -33,11 +33,14 @@ export function deliverFiles(answer: Answer, page: MessagePort): void {
   new Worker(location.href).postMessage(answer, [port1, answer.frame]);
 }
 
-/** Fails when the host breaks off: there is no half of a file. */
+/**
+ * Fails when the host breaks off: there is no half of a file. With less than some four gigabytes free on the disk the
+ * browser keeps no file by itself, but one that it is given.
+ */
 async function fetchFile(address: string): Promise<Blob> {
   const response = await fetch(address);
   if (!response.ok) throw new Error(`${response.status}`);
-  return response.blob();
+  return response.blob().catch(async () => new Blob([await fetchBytes(address)]));
 }
 
 /** `fetch` takes twice as long for large answers. */

@@ -6,7 +6,7 @@ import { StreamedBlob } from "./streamed-blob.ts";
 
 /** Files and large byte arrays of one window's messages, on their way as plain HTTP bodies under names of their own. */
 export interface Parcels {
-  /** Keeps a parcel until the page fetches it; gives its name. */
+  /** Keeps bytes until the page fetches them, a file as long as the page may want it again; gives the parcel's name. */
   leave(parcel: Parcel): string;
   /** Settles when the page has sent all of a byte array, or begins to send a file, which is there to be read once. */
   receive(name: string): Promise<ArrayBuffer | Blob>;
@@ -74,7 +74,7 @@ export function createParcels(): Parcels {
         return;
       }
       const parcel = outgoing.get(name);
-      outgoing.delete(name);
+      if (!(parcel instanceof Blob)) outgoing.delete(name);
       const length = parcel instanceof Blob ? parcel.size : (parcel?.length ?? 0);
       response.writeHead(parcel ? 200 : 404, { "Content-Length": length, "Cache-Control": "no-store" });
       // When the file can't be read to its end, the connection breaks off: what came isn't taken for all of it.
