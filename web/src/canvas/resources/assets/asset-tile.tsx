@@ -51,6 +51,8 @@ function TileContent({ asset }: { asset: AssetLibraryEntry }) {
           icon={Plus}
           label={t("canvas.sidePanel.inserted")}
           loading={isInserting}
+          // What it puts on the canvas is selected there, to be written about or deleted.
+          data-canvas-shortcuts
           className={TOOL}
           onClick={() => void insert()}
         />
