@@ -30,6 +30,7 @@ interface VersionSwitcherProps {
 /** The films that were made of a shot, and the way to another one. */
 export function VersionSwitcher({ films, isGenerating, isConfirmed, onSwitch, onRegenerate }: VersionSwitcherProps) {
   const { t } = useTranslation();
+  const newest = Math.max(...films.map(({ no }) => no));
   const detailOf = ({ node }: ShotFilm) => {
     const state = filmStateOf(node);
     if (state === "generating") return t("canvas.scriptCompose.versionGenerating");
@@ -57,7 +58,7 @@ export function VersionSwitcher({ films, isGenerating, isConfirmed, onSwitch, on
                 <span className={cn("size-1.5 shrink-0 rounded-full", DOTS[state])} />
                 <span className="font-medium tabular-nums">V{film.no}</span>
                 <span className="text-muted-foreground text-xs">{detailOf(film)}</span>
-                {index === 0 && (
+                {film.no === newest && (
                   <span className="ml-auto text-muted-foreground text-xs">
                     {t("canvas.scriptCompose.versionLatest")}
                   </span>
