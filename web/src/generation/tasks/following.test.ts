@@ -5,6 +5,7 @@ import type { RemoteQueryResult } from "../adapters/contract.ts";
 import { NOT_ORDERED } from "../shared/errors.ts";
 import { useAiSourceStore } from "../sources/ai-source-store.ts";
 import { retryNodeTask, stopNodeTasks } from "./controls.ts";
+import { TemporaryDeliveryError } from "./errors.ts";
 import { findNodeRemoteTask } from "./node-task.ts";
 import { capabilityAt, MINUTE, openPage, PlayedWorld } from "./played-day.ts";
 
@@ -112,6 +113,20 @@ test("a film that found a full disk is there as soon as there is room, though th
   expect(asked.length).toBeLessThan(8);
   world.room = 5_000_000_000;
   await world.clock.pass(10 * SECOND);
+  expect(findNodeRemoteTask(node())?.status).toBe("succeeded");
+});
+
+test("a film whose connection is lost for a moment isn't taken for one without room", async () => {
+  const { world, answers, node, start } = await follow();
+  const { store } = world;
+  world.room = 800_000_000;
+  world.store = async () => {
+    world.store = store;
+    throw new TemporaryDeliveryError(await lost().catch((cause: unknown) => cause));
+  };
+  answers.push(ready, ready);
+  await start();
+  await world.clock.pass(5 * SECOND);
   expect(findNodeRemoteTask(node())?.status).toBe("succeeded");
 });
 

@@ -72,13 +72,12 @@ function room(key: string, model: Model, channel: ChannelInput = {}, pictures: s
   const fresh: CanvasNode = { id: nodeId, type: model.capability, ...frame, metadata };
   useProjectStore.getState().updateCanvas(place.projectId, canvasId, { nodes: [fresh] });
   let config: AiConfig = user.config(model);
-  let free: number | undefined;
 
   const open = () => {
     const life = new AbortController();
     const records = createTaskStore(appState, clock.now);
     const services = { clock, records, projects: useProjectStore, getAdapter: getMediaAdapter, isOffline: () => false };
-    const room = { freeSpace: async () => free, tellOfNoRoom: () => {}, forgetNoRoom: () => {} };
+    const room = { freeSpace: async () => undefined, tellOfNoRoom: () => {}, forgetNoRoom: () => {} };
     const own = { config: () => config, storeResult: storeTaskResult, ...room };
     const desk = new TaskDesk({ ...services, ...own }, life.signal);
     const runner = new RemoteMediaTaskRunner(desk);
@@ -95,9 +94,6 @@ function room(key: string, model: Model, channel: ChannelInput = {}, pictures: s
     ...{ user, clock, place, node, shown },
     page: () => page,
     record: () => page.records.getState().tasks.find(({ target }) => target.canvasId === canvasId),
-    setFree: (bytes: number) => {
-      free = bytes;
-    },
     text: () => remoteTaskErrorText(shown(), node().metadata.errorDetails),
     change: (change: (config: AiConfig) => AiConfig) => {
       config = change(config);
@@ -207,31 +203,6 @@ test("a film that arrives on a full disk waits there until there is room", async
   await one.ended("succeeded");
   const content = (await one.sent("GET")).filter(({ path }) => path.endsWith("/content"));
   expect(content).toHaveLength(1);
-});
-
-test("a film that the browser has no room for is asked for again when there is some, hours later too", async () => {
-  const one = room("no room", FILM);
-  const content = async () => (await one.sent("GET")).filter(({ path }) => path.endsWith("/content")).length;
-  const waits = () => vi.waitFor(() => expect(one.shown()).toMatchObject({ status: "pending", phase: "saving" }));
-  one.setFree(50_000_000);
-  await one.user.setTasks("running");
-  const { remoteTaskId: id } = await one.start();
-  const lose = async () => {
-    await one.user.answerNext({ body: { id, status: "completed" } });
-    await one.user.answerNext({ lost: "cut" });
-  };
-  await lose();
-  await waits();
-  await new Promise((resolve) => setTimeout(resolve, 500));
-  expect(await content()).toBe(1);
-  await lose();
-  one.setFree(90_000_000);
-  await vi.waitFor(async () => expect(await content()).toBe(2));
-  await waits();
-  await one.user.setTasks("done");
-  one.clock.skip(DAY / 4);
-  await one.ended("succeeded");
-  expect(await one.sent("POST")).toHaveLength(1);
 });
 
 test("a film that no page may read is shown from its address, as soon as anybody looks", async () => {

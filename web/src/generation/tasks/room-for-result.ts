@@ -1,8 +1,8 @@
 import { pause } from "../shared/clock.ts";
-import { isNetworkFailure, isWithoutRoom } from "./errors.ts";
+import { isWithoutRoom } from "./errors.ts";
 import type { TaskServices } from "./services.ts";
 
-/** With less room than that a browser takes in no long film, and says that it has lost the network. */
+/** With more than that a browser has other reasons to store nothing. */
 const LITTLE = 1_000_000_000;
 /** So much more makes another try worth it. */
 const MORE = 20_000_000;
@@ -11,7 +11,7 @@ const LOOK_MS = 5_000;
 const RETRY_MS = 10 * 60_000;
 const LATEST_RETRY_MS = 60 * 60_000;
 
-type Services = Pick<TaskServices, "clock" | "freeSpace" | "isOffline">;
+type Services = Pick<TaskServices, "clock" | "freeSpace">;
 
 /** Whether the disk has room for the result of one task. */
 export class RoomForResult {
@@ -28,13 +28,12 @@ export class RoomForResult {
     return this.#found !== undefined;
   }
 
-  /** Whether that is why a result couldn't be fetched or stored. */
+  /** Whether that is why a result couldn't be stored. */
   async wasTooLittle(error: unknown): Promise<boolean> {
-    const free = await this.#services.freeSpace();
-    const isRefused = free !== undefined && isNetworkFailure(error) && !this.#services.isOffline();
-    const isReason = isWithoutRoom(error) || isRefused;
-    if (!isReason || (free !== undefined && free >= LITTLE)) return false;
-    this.#found = free ?? 0;
+    if (!isWithoutRoom(error)) return false;
+    const free = (await this.#services.freeSpace()) ?? 0;
+    if (free >= LITTLE) return false;
+    this.#found = free;
     return true;
   }
 

@@ -55,8 +55,6 @@ export class TaskRun {
   /** When the task was last known to be in its time. */
   #followedAt = Number.NEGATIVE_INFINITY;
   #isWaiting = false;
-  /** Whether the task has got as far as its result. */
-  #isFetching = false;
 
   constructor(desk: TaskDesk, id: string) {
     this.#desk = desk;
@@ -116,14 +114,6 @@ export class TaskRun {
     const task = this.#desk.findActive(this.#id);
     if (!task) return;
     this.#desk.services.records.getState().noteTask(this.#id, { deadlineAt: freshDeadline(this.#desk.now, task) });
-  }
-
-  /** Whether the result waits for room on the disk. The user is told. */
-  async #waitsForRoom(error: unknown): Promise<boolean> {
-    if (!this.#isFetching || !(await this.#room.wasTooLittle(error))) return false;
-    this.#desk.services.tellOfNoRoom(this);
-    await this.#tell({ status: "pending", phase: "saving", error: undefined });
-    return true;
   }
 
   async #step(): Promise<Next> {
@@ -190,7 +180,6 @@ export class TaskRun {
     const either = AbortSignal.any([signal, silence.signal]);
     const onPhase = (phase: TaskPatch["phase"]) => {
       hear();
-      this.#isFetching = phase === "downloading";
       return this.#tell({ phase, recoveryPhase: undefined });
     };
     try {
@@ -202,7 +191,6 @@ export class TaskRun {
 
   #ask(task: RemoteMediaTask, query: TaskQuery): Promise<Next> {
     this.#desk.services.records.getState().noteTask(task.id, { lastPolledAt: this.#desk.now });
-    this.#isFetching = false;
     const isLate = this.#desk.now >= task.deadlineAt;
     const until = isLate ? freshDeadline(this.#desk.now, task) : task.deadlineAt;
     return this.#within(until, async (signal) => {
@@ -225,7 +213,6 @@ export class TaskRun {
   }
 
   async #fail({ queryRetryStartedAt }: RemoteMediaTask, error: unknown): Promise<Next> {
-    if (await this.#waitsForRoom(error)) return 0;
     const text = formatGenerationError(error);
     if (isSignedOut(error)) {
       await this.#show({ status: "waiting_configuration", error: undefined });
@@ -283,7 +270,6 @@ export class TaskRun {
     const deadlineAt = Math.max(task.deadlineAt, freshDeadline(this.#desk.now, task));
     // The plan's results come with the answer itself.
     const phase = task.channelId === MANAGED_CHANNEL ? "saving" : "downloading";
-    this.#isFetching = true;
     return this.#within(deadlineAt, async (signal) => {
       for (let attempt = 0; ; attempt += 1) {
         await this.#tell({ status: "pending", phase, error: undefined, deadlineAt });
@@ -293,7 +279,9 @@ export class TaskRun {
           return await this.#end(isGone ? { status: "interrupted", error: NODE_GONE } : { status: "succeeded" });
         } catch (error) {
           if (signal.aborted) return this.#cutOff(deadlineAt);
-          if (await this.#waitsForRoom(error)) {
+          if (await this.#room.wasTooLittle(error)) {
+            this.#desk.services.tellOfNoRoom(this);
+            await this.#tell({ status: "pending", phase: "saving", error: undefined });
             await this.#room.more(signal);
             if (signal.aborted) return this.#cutOff(deadlineAt);
             continue;
