@@ -116,6 +116,20 @@ test("a film that found a full disk is there as soon as there is room, though th
   expect(findNodeRemoteTask(node())?.status).toBe("succeeded");
 });
 
+test("a sound stays in hand while the disk is full: its service may not have it any more", async () => {
+  const { world, asked, answers, node, start } = await follow(9, "hiapi.speech");
+  answers.push(async () => ({
+    status: "succeeded",
+    result: { kind: "audio", source: "sound", mimeType: "audio/mp3" },
+  }));
+  world.room = 50_000_000;
+  await start();
+  await world.clock.pass(NIGHT);
+  world.room = 5_000_000_000;
+  await world.clock.pass(10 * SECOND);
+  expect([asked.length, findNodeRemoteTask(node())?.status]).toEqual([1, "succeeded"]);
+});
+
 test("a film whose connection is lost for a moment isn't taken for one without room", async () => {
   const { world, answers, node, start } = await follow();
   const { store } = world;

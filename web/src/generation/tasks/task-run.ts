@@ -108,7 +108,7 @@ export class TaskRun {
     return backoff(this.#failures - 1);
   }
 
-  /** What has found no room isn't held for hours: it is fetched again, in a time of its own. */
+  /** A film that has found no room isn't held for hours: it is fetched again, in a time of its own. */
   async #goOnWithRoom(): Promise<void> {
     await this.#room.more(this.#stop.signal);
     const task = this.#desk.findActive(this.#id);
@@ -282,6 +282,11 @@ export class TaskRun {
           if (await this.#room.wasTooLittle(error)) {
             this.#desk.services.tellOfNoRoom(this);
             await this.#tell({ status: "pending", phase: "saving", error: undefined });
+            if (!isKeptThere(task)) {
+              // Nobody may have it any more when it is asked for again.
+              await this.#room.more(this.#stop.signal);
+              return this.#stop.signal.aborted ? undefined : this.#deliver(task, result);
+            }
             await this.#room.more(signal);
             if (signal.aborted) return this.#cutOff(deadlineAt);
             continue;
