@@ -1,4 +1,5 @@
 import type { Point } from "../../../types/canvas.ts";
+import { shrinksPage } from "../../../ui/shared/page-pinch.ts";
 import { type Camera, zoomAbout, zoomFactorOfWheel } from "../view/camera.ts";
 import { OWN_INPUT } from "./press.ts";
 
@@ -47,6 +48,7 @@ export function listenToWheel(surface: HTMLElement, camera: Camera): () => void 
   const isOurs = followHand(surface);
   const onWheel = (event: WheelEvent) => {
     const { deltaX, deltaY, ctrlKey } = event;
+    if (shrinksPage(event)) return;
     if (!isOurs(event)) {
       // A pinch over a panel would enlarge the whole page.
       if (ctrlKey) event.preventDefault();
