@@ -183,12 +183,16 @@ export function createBrowser(options: BrowserOptions): Browser {
     try {
       // Without a window it is about to end by itself: it would take one more and never show it.
       if (closing.size === 0) await end();
-      const isFirst = running === null;
+      const first = running;
+      const isFirst = first === null;
       if (isFirst) await startWhenFree(page, size);
       else {
-        // A second process hands its window over to the first and ends.
-        const [code] = await once(spawn(options.executable, [...flags, `--app=${page}`], { stdio: "ignore" }), "exit");
-        if (code !== 0) throw new Error("The browser could not open a window");
+        // A second process hands its window over to the first and ends. Where that has just ended, as when the user logs
+        // off, it would stay with a window of its own.
+        const second = spawn(options.executable, [...flags, `--app=${page}`], { stdio: "ignore" });
+        void first.devtools.closed.then(() => second.kill());
+        const [code] = await once(second, "exit");
+        if (code !== 0 || running !== first) throw new Error("The browser could not open a window");
       }
       const opened = await Promise.race([window, pause(15_000, null, { ref: false })]);
       if (!opened) throw new Error("The browser opened no window");
