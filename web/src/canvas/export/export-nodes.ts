@@ -66,4 +66,4 @@ async function* members(nodes: readonly CanvasNode[]): AsyncGenerator<ZipMember>
 export const exportNodesZip = (
   nodes: readonly CanvasNode[],
   name: string = translate("canvas.export.defaultNodesName"),
-): Promise<void> => saveZip(members(nodes), name);
+): Promise<void> => saveZip(() => members(nodes), name);

@@ -58,5 +58,6 @@ export async function exportProjectsZip(
   projects: readonly Project[],
   name: string = translate("canvas.export.defaultProjectName"),
 ): Promise<void> {
-  await saveZip(members(await Promise.all(projects.map(describe))), name);
+  const archived = await Promise.all(projects.map(describe));
+  await saveZip(() => members(archived), name);
 }

@@ -52,6 +52,11 @@ async function* packable(members: AsyncIterable<ZipMember>) {
  * Packs the members and gives the archive to the user's downloads. A member is read when its turn comes: together they
  * may be larger than the memory.
  */
-export async function saveZip(members: AsyncIterable<ZipMember>, name: string): Promise<void> {
-  saveFile(await downloadZip(packable(members)).blob(), `${sanitizeFileName(name)}.zip`);
+export async function saveZip(members: () => AsyncIterable<ZipMember>, name: string): Promise<void> {
+  const pack = () => downloadZip(packable(members()));
+  // With less than some four gigabytes free on the disk the browser keeps no stream by itself, but what it is given.
+  const archive = await pack()
+    .blob()
+    .catch(async () => new Blob([await pack().arrayBuffer()]));
+  saveFile(archive, `${sanitizeFileName(name)}.zip`);
 }
