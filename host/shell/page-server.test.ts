@@ -69,7 +69,7 @@ test("lets in nobody who doesn't know the secret, comes from elsewhere or comes 
   expect(connections).toBe(1);
 });
 
-test("parcels pass between one page and its window only, and each once", async () => {
+test("parcels pass between one page and its window only, bytes once", async () => {
   const connected = Promise.withResolvers<Parcels>();
   const { address, revoke } = server.admit(ORIGIN, (_socket, parcels) => connected.resolve(parcels));
   const socket = new WebSocket(address, { origin: ORIGIN });
@@ -84,8 +84,11 @@ test("parcels pass between one page and its window only, and each once", async (
   expect(await (await ask(name)).text()).toBe("another");
   expect((await ask(name)).status).toBe(404);
 
-  const whole = await ask(parcels.leave(new Blob(["a long film"])));
-  expect([whole.headers.get("content-length"), await whole.text()]).toEqual(["11", "a long film"]);
+  const film = parcels.leave(new Blob(["a long film"]));
+  // A browser that has no room for it as a file asks for its bytes.
+  for (const whole of [await ask(film), await ask(film)]) {
+    expect([whole.headers.get("content-length"), await whole.text()]).toEqual(["11", "a long film"]);
+  }
   const cut = new Blob(["a long film"]);
   cut.stream = () => {
     const [start, end] = [new TextEncoder().encode("a lo"), new Error("The disk is gone")];
