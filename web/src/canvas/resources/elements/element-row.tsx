@@ -80,8 +80,6 @@ export function ElementRowItem({ node, isMember, fold, isPicking, isMarked, ...o
     >
       <button
         type="button"
-        // Whoever has gone to a node there means it with his next keys.
-        data-canvas-shortcuts={isPicking ? undefined : ""}
         title={isPicking ? undefined : t("canvas.sidePanel.focusNode")}
         aria-pressed={isPicking ? isMarked : undefined}
         onClick={on.onPress}
