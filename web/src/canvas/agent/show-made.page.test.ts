@@ -89,7 +89,13 @@ test("nodes that were moved are shown together when nothing is left in view, unl
   canvas.board.set({ draggingNode: false });
   const { x = 0 } = move({ photo: FAR, other: FAR + 410 }) ?? {};
   expect([FAR + x > 0, FAR + 750 + x < canvas.camera.surface().width]).toEqual([true, true]);
-  expect(move({ photo: 0 })).toBeUndefined();
+  expect(move({ photo: 0, other: 400 })).toBeUndefined();
+  // Its panel has gone with it.
+  const beside = move(
+    { photo: FAR, other: FAR + 410 },
+    look({ dialogNodeId: "photo", selectedNodeIds: new Set(["photo"]) }),
+  );
+  expect(beside?.x).toBe(x);
 });
 
 test("a view that is turned away after nodes were moved comes back to them", () => {

@@ -108,7 +108,10 @@ function revealBeside(canvas: OpenCanvas, sourceId: string, resultId: string): v
   flyBy(canvas, isSeen ? { x, y } : wanted);
 }
 
-/** Shows nodes that have come without a press: all of them where there is room, or else the first one whole. */
+/**
+ * Shows nodes that have come without a press: all of them where there is room, or else the first one whole. They come
+ * beside the node whose panel is open, unless that is one of them.
+ */
 export function revealMade(canvas: OpenCanvas, nodeIds: readonly string[]): void {
   const { board, camera } = canvas;
   const { dialogNodeId } = board.getState();
@@ -116,7 +119,7 @@ export function revealMade(canvas: OpenCanvas, nodeIds: readonly string[]): void
   const [first] = made;
   const area = boundingBoxOf(made.map(rectOf));
   if (!first || !area) return;
-  if (dialogNodeId) {
+  if (dialogNodeId && !nodeIds.includes(dialogNodeId)) {
     revealBeside(canvas, dialogNodeId, first.id);
     return;
   }
