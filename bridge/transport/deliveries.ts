@@ -1,3 +1,4 @@
+import { responseBlob } from "#lib/response-blob.ts";
 import type { FrameToPage } from "./frames.ts";
 import { isFileName } from "./messages.ts";
 
@@ -33,15 +34,13 @@ export function deliverFiles(answer: Answer, page: MessagePort): void {
   new Worker(location.href).postMessage(answer, [port1, answer.frame]);
 }
 
-/**
- * Fails when the host breaks off: there is no half of a file. With less than some four gigabytes free on the disk the
- * browser keeps no file by itself, but one that it is given.
- */
-async function fetchFile(address: string): Promise<Blob> {
-  const response = await fetch(address);
-  if (!response.ok) throw new Error(`${response.status}`);
-  return response.blob().catch(async () => new Blob([await fetchBytes(address)]));
-}
+/** Fails when the host breaks off: there is no half of a file. */
+const fetchFile = (address: string): Promise<Blob> =>
+  responseBlob(async () => {
+    const response = await fetch(address);
+    if (!response.ok) throw new Error(`${response.status}`);
+    return response;
+  });
 
 /** `fetch` takes twice as long for large answers. */
 function fetchBytes(address: string): Promise<ArrayBuffer> {

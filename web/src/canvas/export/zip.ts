@@ -1,4 +1,5 @@
 import { downloadZip } from "client-zip";
+import { responseBlob } from "../../lib/response-blob.ts";
 import { saveFile } from "../../ui/shared/save-file.ts";
 
 export interface ZipMember {
@@ -53,10 +54,6 @@ async function* packable(members: AsyncIterable<ZipMember>) {
  * may be larger than the memory.
  */
 export async function saveZip(members: () => AsyncIterable<ZipMember>, name: string): Promise<void> {
-  const pack = () => downloadZip(packable(members()));
-  // With less than some four gigabytes free on the disk the browser keeps no stream by itself, but what it is given.
-  const archive = await pack()
-    .blob()
-    .catch(async () => new Blob([await pack().arrayBuffer()]));
+  const archive = await responseBlob(async () => downloadZip(packable(members())));
   saveFile(archive, `${sanitizeFileName(name)}.zip`);
 }

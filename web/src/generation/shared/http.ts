@@ -11,7 +11,7 @@ const strikeKeys = (data: unknown): unknown =>
  * The error of the client carries the whole request with its key in the headers, and whatever logs an error logs
  * its parts too: only what the answer said is kept.
  */
-function withoutRequest(error: unknown, isFile: boolean): unknown {
+async function withoutRequest(error: unknown): Promise<unknown> {
   if (!isAxiosError(error)) return error;
   const { message, code, response, cause } = error;
   if (axios.isCancel(error)) return new CanceledError(message);
@@ -20,7 +20,7 @@ function withoutRequest(error: unknown, isFile: boolean): unknown {
   clean.status = response?.status;
   if (response) {
     const { status, statusText, headers } = response;
-    const data: unknown = isFile ? new TextDecoder().decode(response.data as ArrayBuffer) : response.data;
+    const data: unknown = response.data instanceof Blob ? await response.data.text() : response.data;
     clean.response = { data: strikeKeys(data), status, statusText, headers, config: { headers: new AxiosHeaders() } };
   }
   return clean;
@@ -29,21 +29,27 @@ function withoutRequest(error: unknown, isFile: boolean): unknown {
 const isOrder = ({ method }: AxiosRequestConfig): boolean => method?.toLowerCase() === "post";
 
 /**
- * Sends one request from the page and answers with the body, whatever it is. With less than some four gigabytes free on
- * the disk the browser takes in no long film as a file, and says that the network is lost. As bytes it does.
+ * With less than some four gigabytes free on the disk the browser takes in no long film as a file, and says that the
+ * network is lost. As bytes it does.
  */
+async function fetchFile(request: AxiosRequestConfig): Promise<Blob> {
+  try {
+    return (await axios.request<Blob>(request)).data;
+  } catch (error) {
+    if (!isAxiosError(error) || error.code !== AxiosError.ERR_NETWORK) throw error;
+    const { data, headers } = await axios.request<ArrayBuffer>({ ...request, responseType: "arraybuffer" });
+    return new Blob([data], { type: String(headers["content-type"] ?? "") });
+  }
+}
+
+/** Sends one request from the page and answers with the body, whatever it is. */
 export async function sendAny<T = unknown>(request: AxiosRequestConfig): Promise<T> {
   await providersAreLetIn();
-  const isFile = request.responseType === "blob";
   try {
-    const { data, headers } = await axios.request({
-      ...request,
-      ...(isOrder(request) && { adapter: sendOnce }),
-      ...(isFile && { responseType: "arraybuffer" }),
-    });
-    return isFile ? (new Blob([data], { type: String(headers["content-type"] ?? "") }) as T) : data;
+    if (request.responseType === "blob" && !isOrder(request)) return (await fetchFile(request)) as T;
+    return (await axios.request<T>({ ...request, ...(isOrder(request) && { adapter: sendOnce }) })).data;
   } catch (error) {
-    throw withoutRequest(error, isFile);
+    throw await withoutRequest(error);
   }
 }
 

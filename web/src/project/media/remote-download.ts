@@ -1,4 +1,5 @@
 import { decodeBase64 } from "../../lib/base64.ts";
+import { responseBlob } from "../../lib/response-blob.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { fetchThroughHost } from "./host-fetch.ts";
 import { stopReason } from "./run-context.ts";
@@ -40,7 +41,7 @@ export class DownloadStatusError extends Error {
   }
 }
 
-const blobOf = (content: BlobPart, headers: HeadersInit): Blob =>
+const blobOf = (content: BlobPart, headers: Record<string, string>): Blob =>
   new Blob([content], { type: new Headers(headers).get("content-type") ?? "application/octet-stream" });
 
 async function downloadThroughHost(url: string, signal?: AbortSignal, namedBy?: string): Promise<Blob | undefined> {
@@ -75,8 +76,9 @@ export async function downloadRemoteMedia(url: string, signal?: AbortSignal, nam
   signal?.throwIfAborted();
   const blob = decodeDataUrl(url) ?? (await downloadThroughHost(url, signal, namedBy));
   if (blob) return blob;
-  const response = await fetch(url, { signal });
-  if (!response.ok) throw new DownloadStatusError(response.status);
-  // With less than some four gigabytes free on the disk the browser keeps no long film by itself.
-  return blobOf(await response.arrayBuffer(), response.headers);
+  return responseBlob(async () => {
+    const response = await fetch(url, { signal });
+    if (!response.ok) throw new DownloadStatusError(response.status);
+    return response;
+  });
 }
