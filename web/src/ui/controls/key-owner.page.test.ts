@@ -56,25 +56,31 @@ test.each([
   ["a menu", "", "none"],
   ["a dialog", '<div class="dims" style="position:fixed;inset:0;pointer-events:auto"></div>', "none"],
   ["a question", '<div class="dims" style="position:fixed;inset:0"></div>', ""],
-])("who closes %s with a press is at work beneath it, whatever gets the focus back", async (_name, layer, others) => {
-  const press = async (name: string) => {
-    const { left, top, height } = page.getByText(name, { exact: true }).element().getBoundingClientRect();
-    document.body.insertAdjacentHTML("beforeend", layer);
-    document.body.style.pointerEvents = others;
-    const close = () => {
-      document.body.style.pointerEvents = "";
-      document.querySelector(".dims")?.remove();
-      (page.getByText("tool").element() as HTMLElement).focus();
+])(
+  "a press that closes %s takes the keys from the canvas elsewhere, and never gives them",
+  async (_name, layer, others) => {
+    const press = async (name: string) => {
+      const { left, top, height } = page.getByText(name, { exact: true }).element().getBoundingClientRect();
+      document.body.insertAdjacentHTML("beforeend", layer);
+      document.body.style.pointerEvents = others;
+      const close = () => {
+        document.body.style.pointerEvents = "";
+        document.querySelector(".dims")?.remove();
+        (page.getByText("tool").element() as HTMLElement).focus();
+      };
+      addEventListener("pointerdown", close, { once: true });
+      const at = { x: left + 2, y: top + height / 2, button: "left", clickCount: 1 } as const;
+      await cdp().send("Input.dispatchMouseEvent", { type: "mousePressed", ...at });
+      await cdp().send("Input.dispatchMouseEvent", { type: "mouseReleased", ...at });
+      return keyOwner();
     };
-    addEventListener("pointerdown", close, { once: true });
-    const at = { x: left + 2, y: top + height / 2, button: "left", clickCount: 1 } as const;
-    await cdp().send("Input.dispatchMouseEvent", { type: "mousePressed", ...at });
-    await cdp().send("Input.dispatchMouseEvent", { type: "mouseReleased", ...at });
-    return keyOwner();
-  };
-  expect(await press("answer")).toBe("beside");
-  expect(await press("canvas")).toBe("canvas");
-});
+    expect([await press("canvas"), await press("answer"), await press("canvas")]).toEqual([
+      "canvas",
+      "beside",
+      "beside",
+    ]);
+  },
+);
 
 test("who types or goes elsewhere by keys is at work there, also when the focus is lost", async () => {
   const words = page.getByLabelText("words").element() as HTMLElement;

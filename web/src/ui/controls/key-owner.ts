@@ -9,6 +9,8 @@ const KEEPS_KEYS =
  * and a paste goes to the text that was selected last, wherever the focus is.
  */
 const OPEN_DIALOG = ":is([data-slot=dialog-content],[data-slot=confirm-dialog])[data-state=open]";
+/** The canvas and what stands on it. */
+const CANVAS = "[data-canvas-shortcuts]";
 /** Whoever is at work there is still where he has opened it, unless it says that it has nothing to do with a canvas. */
 const LAYER = "[data-radix-popper-content-wrapper],[data-slot=select-content],[role=dialog],[role=alertdialog],.dims";
 
@@ -42,20 +44,20 @@ export function keyOwner(target: EventTarget | null = document.activeElement): K
   return isKept || document.querySelector(OPEN_DIALOG) ? "focused" : last;
 }
 
-/** What was pressed beneath a menu or dialog: that closes with any press beside it, and keeps it from all others. */
-function beneathLayers({ clientX, clientY }: MouseEvent): Element | undefined {
+/** Whether a press fell on the canvas, had no menu or dialog kept it from all others to close with it. */
+function isCanvasBeneath({ clientX, clientY }: MouseEvent): boolean {
   const { style } = document.body;
   const { pointerEvents } = style;
   style.pointerEvents = "";
   const found = document.elementsFromPoint(clientX, clientY).find((element) => !element.closest(LAYER));
   style.pointerEvents = pointerEvents;
-  return found;
+  return Boolean(found?.closest(CANVAS));
 }
 
 function workAt(place: EventTarget | null | undefined): void {
   if (!(place instanceof Element)) return;
   const layer = place.closest(LAYER);
-  if (!layer) last = place.closest("[data-canvas-shortcuts]") ? "canvas" : "beside";
+  if (!layer) last = place.closest(CANVAS) ? "canvas" : "beside";
   else if (layer.matches("[data-canvas-shortcuts-ignore]")) last = "beside";
 }
 
@@ -69,8 +71,9 @@ export function followKeyOwner(): () => void {
   last = "canvas";
   const onPress = (event: PointerEvent) => {
     const { target } = event;
-    const isBesideLayer = target instanceof Element && target.matches(":root,.dims");
-    workAt(isBesideLayer ? beneathLayers(event) : target);
+    // What only closes a layer gives the canvas no keys, but may take them from it.
+    if (!(target instanceof Element && target.matches(":root,.dims"))) workAt(target);
+    else if (!isCanvasBeneath(event)) last = "beside";
   };
   addEventListener("pointerdown", onPress, options);
   addEventListener("drop", ({ target }) => workAt(target), options);
