@@ -107,7 +107,6 @@ test("words typed after a press beside the canvas never go into the node that th
     "between the buttons of the agent's box": () => page.mouse.click(x + 150, y + height + 20),
     "its history": () => button("Chat history").click(),
     "its mode": () => choose(/^Select approval mode/, /^Full access/),
-    "the view's buttons": () => button("Reset view").click(),
     "the resources": () => button("Canvas resources").click(),
     "the settings": async () => {
       await choose("Settings", "Models & API");
@@ -135,6 +134,7 @@ test("words typed after a press beside the canvas never go into the node that th
     await page.keyboard.press("Escape");
   }
   await press();
+  await button("Reset view").click();
   await page.keyboard.type(", lit");
   await expect.poll(() => prompt.textContent()).toBe("A bay, lit");
 });

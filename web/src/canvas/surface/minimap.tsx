@@ -53,6 +53,7 @@ export function Minimap() {
   return (
     <div
       data-slot="minimap"
+      data-canvas-shortcuts
       className="absolute top-18 right-[calc(24px+var(--resources-width,0px))] z-10 cursor-crosshair touch-none overflow-hidden rounded-xl border shadow-menu transition-[right] duration-(--duration-slow)"
       style={{ ...MINIMAP, background: toolbar.panel, borderColor: toolbar.border, boxSizing: "content-box" }}
       onPointerDown={(event) => {

@@ -18,7 +18,10 @@ export function TopControls({ children }: { children?: ReactNode }) {
         IS_MAC() && "mt-1",
       )}
     >
-      <ViewportControls />
+      {/* What else is here opens something beside the canvas. */}
+      <div data-canvas-shortcuts className="contents">
+        <ViewportControls />
+      </div>
       {children}
     </div>
   );
