@@ -108,6 +108,23 @@ test.each(["image", "video", "audio", "text"] as const)(
   },
 );
 
+test.each(["image", "video", "audio", "text"] as const)(
+  "an ordered %s stands in the kept canvas before its service is asked, and a full disk stops none",
+  async (mode) => {
+    const canvas = new TestCanvas();
+    canvas.config = { ...canvas.config, videoModel: "s::film-script" };
+    canvas.add("node", mode);
+    const kept: unknown[] = [];
+    vi.spyOn(canvas.host, "saveNow").mockImplementation(async () => {
+      kept.push([canvas.asked.length, canvas.node("node").metadata.status]);
+      throw new Error("disk_full");
+    });
+    await canvas.generate("node", mode, "a cat");
+    expect(kept).toEqual([[0, "loading"]]);
+    expect(canvas.asked).toHaveLength(1);
+  },
+);
+
 test("an edit sends its own picture first, and the numbers in its prompt follow", async () => {
   const canvas = new TestCanvas();
   canvas.add("cat", "image", picture);
@@ -145,7 +162,7 @@ test("a film gets the picture that is connected to it, and so does the film made
       target: { projectId: "project", canvasId: "canvas", nodeId: "film", sourceNodeId: "film" },
     },
   ]);
-  expect(canvas.saves).toBe(1);
+  expect(canvas.saves).toBe(2);
   expect(canvas.started.at(-1)).toEqual({ nodeId: "film", taskIds: ["task-1"] });
 
   canvas.nodes = canvas.nodes.map((node) =>

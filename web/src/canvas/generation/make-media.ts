@@ -3,13 +3,16 @@ import { awaitAnswer } from "../../generation/tasks/awaited-answers.ts";
 import type { StoredMedia } from "../../types/media.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import type { Payload } from "./payload.ts";
-import { assetTargetOf, type Run } from "./run.ts";
+import { assetTargetOf, keepOrder, type Run } from "./run.ts";
 
 type Maker = (run: Run, payload: Payload, nodeId: string) => Promise<StoredMedia>;
 const awaited =
   (make: Maker): Maker =>
-  (...input) =>
-    awaitAnswer(() => make(...input));
+  (run, ...input) =>
+    awaitAnswer(async () => {
+      await keepOrder(run);
+      return make(run, ...input);
+    });
 
 export const makePicture = awaited(async ({ host, services, config, controller }, { prompt, images, mask }, nodeId) => {
   const one = { ...config, count: "1" };

@@ -1,7 +1,7 @@
 import type { ChatMessage } from "../../generation/protocols/messages.ts";
 import { stripThinkBlocks } from "../../ui/shared/strip-think-blocks.ts";
 import type { Payload } from "./payload.ts";
-import type { Run } from "./run.ts";
+import { keepOrder, type Run } from "./run.ts";
 
 /** Every piece of an answer redraws and keeps the canvas: some pieces at once are soon enough. */
 const PACE_MS = 60;
@@ -13,11 +13,8 @@ function buildVisionChatMessages({ prompt, images }: Pick<Payload, "prompt" | "i
 }
 
 /** Asks for one text. `show` gets what has come so far. */
-export async function writeText(
-  { services, config, controller }: Run,
-  payload: Payload,
-  show: (text: string) => void,
-): Promise<string> {
+export async function writeText(run: Run, payload: Payload, show: (text: string) => void): Promise<string> {
+  const { services, config, controller } = run;
   const { signal } = controller;
   let latest = "";
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -29,6 +26,7 @@ export async function writeText(
     }, PACE_MS);
   };
   try {
+    await keepOrder(run);
     const text = await services.requestImageQuestion(config, buildVisionChatMessages(payload), hear, { signal });
     signal.throwIfAborted();
     return stripThinkBlocks(text);
