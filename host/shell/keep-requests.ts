@@ -18,6 +18,17 @@ addEventListener("contextmenu", (event) => {
   const hasOwnMenu = target.closest?.(":read-write, a[href], img, video, audio, embed");
   if (!isSelected && !hasOwnMenu) event.preventDefault();
 });`;
+/** What is written into a document anew may keep all keys to itself: it has to find these listeners there. */
+const REFUSE_FIRST = `{
+  const refuse = () => { ${REFUSE} };
+  refuse();
+  const { open } = Document.prototype;
+  Document.prototype.open = function (...given) {
+    const opened = open.apply(this, given);
+    refuse();
+    return opened;
+  };
+}`;
 
 /**
  * A frame that shares the page's process is reached only through a world of its own. By its name the browser finds it
@@ -44,7 +55,7 @@ export async function keepRequests(devtools: Devtools, page: DevtoolsSession): P
   });
   await Promise.all([
     page.send("Page.enable"),
-    page.send("Page.addScriptToEvaluateOnNewDocument", { source: REFUSE, runImmediately: true }),
+    page.send("Page.addScriptToEvaluateOnNewDocument", { source: REFUSE_FIRST, runImmediately: true }),
     page.send("Target.setAutoAttach", {
       autoAttach: true,
       waitForDebuggerOnStart: false,

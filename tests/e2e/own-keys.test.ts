@@ -169,9 +169,10 @@ const hearFromFrame = (html: string) =>
     document.body.append(frame);
   });
 
-test("F5 loads nothing anew from a frame that shares the page's process", async () => {
+test("F5 loads nothing anew from a frame that shares the page's process, though what it shows keeps all keys", async () => {
   const press = `dispatchEvent(new KeyboardEvent("keydown", { keyCode: 116, cancelable: true }))`;
-  const html = `<script>setInterval(() => ${press} || parent.postMessage("refused", "*"), 50)</script>`;
+  const greedy = `addEventListener("keydown", (event) => event.stopImmediatePropagation(), true)`;
+  const html = `<script>${greedy}; setInterval(() => ${press} || parent.postMessage("refused", "*"), 50)</script>`;
   expect(await page.evaluate(hearFromFrame, html)).toBe("refused");
 });
 
