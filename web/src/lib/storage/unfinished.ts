@@ -46,8 +46,8 @@ export function keepUnfinished(form: string, texts: Form = {}): void {
   if (isEmpty && !isKnown) return;
   if (!isEmpty) forms.set(form, texts);
   for (const oldest of [...forms.keys()].slice(0, -KEPT)) forms.delete(oldest);
-  clearTimeout(timer);
-  timer = setTimeout(write, PAUSE_MS);
+  // Not anew with each letter: who types without a pause would lose all of it in a crash.
+  timer ??= setTimeout(write, PAUSE_MS);
 }
 
 /** What was added below a text; nothing when it was changed itself. */
