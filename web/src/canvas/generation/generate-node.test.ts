@@ -108,22 +108,35 @@ test.each(["image", "video", "audio", "text"] as const)(
   },
 );
 
-test.each(["image", "video", "audio", "text"] as const)(
-  "an ordered %s stands in the kept canvas before its service is asked, and a full disk stops none",
-  async (mode) => {
-    const canvas = new TestCanvas();
-    canvas.config = { ...canvas.config, videoModel: "s::film-script" };
-    canvas.add("node", mode);
-    const kept: unknown[] = [];
-    vi.spyOn(canvas.host, "saveNow").mockImplementation(async () => {
-      kept.push([canvas.asked.length, canvas.node("node").metadata.status]);
-      throw new Error("disk_full");
-    });
-    await canvas.generate("node", mode, "a cat");
-    expect(kept).toEqual([[0, "loading"]]);
-    expect(canvas.asked).toHaveLength(1);
-  },
-);
+test.each([
+  ["image", ""],
+  ["video", ""],
+  ["video", "s::film-script"],
+  ["audio", ""],
+  ["text", ""],
+] as const)("an ordered %s is kept before its service is asked and when it is there (%s)", async (mode, videoModel) => {
+  const canvas = new TestCanvas();
+  if (videoModel) canvas.config = { ...canvas.config, videoModel };
+  canvas.add("node", mode);
+  const kept: unknown[] = [];
+  vi.spyOn(canvas.host, "saveNow").mockImplementation(async () => {
+    kept.push([canvas.asked.length + canvas.tasks.length, canvas.node("node").metadata.status]);
+  });
+  await canvas.generate("node", mode, "a cat");
+  const isLong = canvas.tasks.length > 0;
+  expect(kept).toEqual([
+    [0, "loading"],
+    [1, isLong ? "loading" : "success"],
+  ]);
+});
+
+test("a full disk stops no order that is answered at once", async () => {
+  const canvas = new TestCanvas();
+  canvas.add("node", "image");
+  vi.spyOn(canvas.host, "saveNow").mockRejectedValue(new Error("disk_full"));
+  await canvas.generate("node", "image", "a cat");
+  expect(canvas.node("node").metadata.status).toBe("success");
+});
 
 test("an edit sends its own picture first, and the numbers in its prompt follow", async () => {
   const canvas = new TestCanvas();
@@ -162,7 +175,6 @@ test("a film gets the picture that is connected to it, and so does the film made
       target: { projectId: "project", canvasId: "canvas", nodeId: "film", sourceNodeId: "film" },
     },
   ]);
-  expect(canvas.saves).toBe(2);
   expect(canvas.started.at(-1)).toEqual({ nodeId: "film", taskIds: ["task-1"] });
 
   canvas.nodes = canvas.nodes.map((node) =>

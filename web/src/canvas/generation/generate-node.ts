@@ -20,7 +20,7 @@ import { fillNodeItself } from "./results/own-picture.ts";
 import { closeStoppedRun, failRun } from "./results/settle.ts";
 import { generateSound } from "./results/sounds.ts";
 import { generateTexts, textToRevise } from "./results/texts.ts";
-import { errorText, findNode, type Run, type RunOptions } from "./run.ts";
+import { errorText, findNode, keepRun, type Run, type RunOptions } from "./run.ts";
 import { generationServices } from "./services.ts";
 
 export type { RunOptions, StartedRun } from "./run.ts";
@@ -103,6 +103,7 @@ export async function settleRun(run: Run, work: () => Promise<void>): Promise<vo
   } finally {
     if (controller.signal.aborted) closeStoppedRun(run);
     if (run.resultId) host.aborts.release(run.resultId, controller);
+    void keepRun(run);
   }
 }
 

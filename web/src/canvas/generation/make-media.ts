@@ -3,14 +3,14 @@ import { awaitAnswer } from "../../generation/tasks/awaited-answers.ts";
 import type { StoredMedia } from "../../types/media.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import type { Payload } from "./payload.ts";
-import { assetTargetOf, keepOrder, type Run } from "./run.ts";
+import { assetTargetOf, keepRun, type Run } from "./run.ts";
 
 type Maker = (run: Run, payload: Payload, nodeId: string) => Promise<StoredMedia>;
 const awaited =
   (make: Maker): Maker =>
   (run, ...input) =>
     awaitAnswer(async () => {
-      await keepOrder(run);
+      await keepRun(run);
       return make(run, ...input);
     });
 

@@ -26,7 +26,7 @@ import { filmRecord } from "./results/films.ts";
 import { runLongTasks } from "./results/long-tasks.ts";
 import { isFilled } from "./results/settle.ts";
 import { soundRecord } from "./results/sounds.ts";
-import { errorText, findNode, isBegun, type Run, type RunOptions, updateNode } from "./run.ts";
+import { errorText, findNode, isBegun, keepRun, type Run, type RunOptions, updateNode } from "./run.ts";
 import { generationServices } from "./services.ts";
 import { storedEditReferences } from "./stored-references.ts";
 import { writeText } from "./write-text.ts";
@@ -311,5 +311,6 @@ export async function retryNodeGeneration(
     if (!controller.signal.aborted) fail(retry, errorText(host, error));
   } finally {
     host.aborts.release(place, controller);
+    void keepRun(retry);
   }
 }

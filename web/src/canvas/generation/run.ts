@@ -63,10 +63,10 @@ export const updateNode = (host: CanvasHost, nodeId: string, update: (node: Canv
   host.setNodes((nodes) => nodes.map((node) => (node.id === nodeId ? update(node) : node)));
 
 /**
- * Asked right before an order goes out whose answer the page itself waits for: after a crash the canvas tells of what
- * may be charged. What can't be kept, as on a full disk, is made all the same.
+ * Writes the canvas right before an order goes out whose answer the page itself waits for, and when the result is there:
+ * a crash then loses neither what was paid nor what may be charged. Without room on the disk it is made all the same.
  */
-export const keepOrder = ({ host }: Pick<Run, "host">): Promise<void> => host.saveNow().catch(() => undefined);
+export const keepRun = ({ host }: Pick<Run, "host">): Promise<void> => host.saveNow().catch(() => undefined);
 
 export const errorText = (host: CanvasHost, error: unknown): string =>
   formatGenerationError(error) || host.t("canvas.projectPage.generationFailed");

@@ -72,7 +72,6 @@ export class TestCanvas {
   /** What a task that is left over does when its node is retried. */
   recovers = false;
   settingsOpened = 0;
-  saves = 0;
   readonly aborts = createGenerationAborts();
 
   readonly host: CanvasHost = {
@@ -101,9 +100,7 @@ export class TestCanvas {
     selectConnection: () => {},
     expandStack: () => {},
     openPanel: () => {},
-    saveNow: async () => {
-      this.saves += 1;
-    },
+    saveNow: async () => {},
     aborts: this.aborts,
     config: () => this.config,
     openSettings: () => {

@@ -1,7 +1,7 @@
 import type { ChatMessage } from "../../generation/protocols/messages.ts";
 import { stripThinkBlocks } from "../../ui/shared/strip-think-blocks.ts";
 import type { Payload } from "./payload.ts";
-import { keepOrder, type Run } from "./run.ts";
+import { keepRun, type Run } from "./run.ts";
 
 /** Every piece of an answer redraws and keeps the canvas: some pieces at once are soon enough. */
 const PACE_MS = 60;
@@ -26,7 +26,7 @@ export async function writeText(run: Run, payload: Payload, show: (text: string)
     }, PACE_MS);
   };
   try {
-    await keepOrder(run);
+    await keepRun(run);
     const text = await services.requestImageQuestion(config, buildVisionChatMessages(payload), hear, { signal });
     signal.throwIfAborted();
     return stripThinkBlocks(text);
