@@ -130,12 +130,17 @@ test.each([
   ]);
 });
 
-test("a full disk stops no order that is answered at once", async () => {
+test("on a full disk a picture is made all the same, and a film, which would be lost, isn't ordered", async () => {
   const canvas = new TestCanvas();
-  canvas.add("node", "image");
-  vi.spyOn(canvas.host, "saveNow").mockRejectedValue(new Error("disk_full"));
-  await canvas.generate("node", "image", "a cat");
-  expect(canvas.node("node").metadata.status).toBe("success");
+  canvas.add("picture", "image");
+  canvas.add("film", "video");
+  const full = new DOMException("Encountered full disk", "UnknownError");
+  vi.spyOn(canvas.host, "saveNow").mockRejectedValue(full);
+  await canvas.generate("picture", "image", "a cat");
+  expect(canvas.node("picture").metadata.status).toBe("success");
+  await canvas.generate("film", "video", "a cat");
+  expect(canvas.tasks).toEqual([]);
+  expect(canvas.node("film").metadata.errorDetails).toMatch(/^There's no room left to save this/);
 });
 
 test("an edit sends its own picture first, and the numbers in its prompt follow", async () => {

@@ -1,4 +1,4 @@
-import { formatGenerationError } from "../../generation/tasks/errors.ts";
+import { formatGenerationError, isWithoutRoom } from "../../generation/tasks/errors.ts";
 import type { ExecutionPlan } from "../../generation/tasks/plan.ts";
 import type { CanvasAssetTarget } from "../../project/media/project-assets.ts";
 import { knownNode } from "../../project/model/node-fields.ts";
@@ -69,7 +69,8 @@ export const updateNode = (host: CanvasHost, nodeId: string, update: (node: Canv
 export const keepRun = ({ host }: Pick<Run, "host">): Promise<void> => host.saveNow().catch(() => undefined);
 
 export const errorText = (host: CanvasHost, error: unknown): string =>
-  formatGenerationError(error) || host.t("canvas.projectPage.generationFailed");
+  (isWithoutRoom(error) ? host.t("canvas.projectPage.noRoom") : formatGenerationError(error)) ||
+  host.t("canvas.projectPage.generationFailed");
 
 /** Where a result of the run is kept. */
 export const assetTargetOf = (host: CanvasHost, nodeId: string): CanvasAssetTarget => ({
