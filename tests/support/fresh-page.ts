@@ -1,4 +1,6 @@
-/** Page tests of one browser share its storage: each file begins with none, whatever the one before has left. */
+/** Page tests of one browser share its storage and its pointer: each file begins without what the one before has left. */
+import { commands } from "vitest/browser";
+
 const deleteDatabase = (name: string) =>
   new Promise<void>((done) => {
     const request = indexedDB.deleteDatabase(name);
@@ -8,5 +10,4 @@ const deleteDatabase = (name: string) =>
 for (const { name } of await indexedDB.databases()) if (name) await deleteDatabase(name);
 localStorage.clear();
 sessionStorage.clear();
-
-export {};
+await commands.movePointerOut();
