@@ -3,8 +3,8 @@ import { constants } from "node:fs";
 import { access, chmod, chown, mkdir, readFile, readlink, realpath, stat } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
 import type { ToolDefinition } from "@earendil-works/pi-coding-agent";
-import { orientationOf } from "#lib/pictures.ts";
-import { isMissingError, publish, stageContent } from "../assets/files.ts";
+import { HEAD_BYTES, orientationOf } from "#lib/pictures.ts";
+import { isMissingError, publish, readBeginning, stageContent } from "../assets/files.ts";
 import { refuseOwnData } from "./files/own-data.ts";
 import { viewPicture } from "./files/pictures.ts";
 
@@ -71,7 +71,7 @@ export async function createFileTools(cwd: string, ownData: string): Promise<Too
         readFile: readUpright,
         async detectImageMimeType(path) {
           const type = await runtime.detectSupportedImageMimeTypeFromFile(path);
-          return type && orientationOf(await readFile(path)) > 1 ? "image/jpeg" : type;
+          return type && orientationOf(await readBeginning(path, HEAD_BYTES)) > 1 ? "image/jpeg" : type;
         },
       },
     }),

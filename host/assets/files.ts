@@ -27,6 +27,17 @@ export async function digestFile(path: string, length = Number.POSITIVE_INFINITY
   return { bytes, sha256: hash.digest("hex") };
 }
 
+/** The first bytes of a file, as many as there are. */
+export async function readBeginning(path: string, length: number): Promise<Uint8Array> {
+  const file = await open(path);
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, 0);
+    return buffer.subarray(0, bytesRead);
+  } finally {
+    await file.close();
+  }
+}
+
 export const isMissingError = (error: unknown): boolean =>
   error instanceof Error && "code" in error && (error.code === "ENOENT" || error.code === "ENOTDIR");
 

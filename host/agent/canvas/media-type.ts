@@ -1,6 +1,6 @@
-import { open } from "node:fs/promises";
 import { classifyProjectAsset } from "#lib/assets/names.ts";
 import { typeSeenByModels } from "#lib/pictures.ts";
+import { readBeginning } from "../../assets/files.ts";
 
 const BEGINNING = 1000;
 /** How other pictures, films and web pages begin. Sounds in the box of a film can't be told from films here. */
@@ -25,12 +25,4 @@ export function typeOf(bytes: Uint8Array, told: string): string {
   return seen && kind !== "audio" && kind !== classifyProjectAsset("", seen) ? seen : told;
 }
 
-export async function typeOfFile(path: string): Promise<string> {
-  const file = await open(path);
-  try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(BEGINNING), 0, BEGINNING, 0);
-    return typeOf(buffer.subarray(0, bytesRead), "");
-  } finally {
-    await file.close();
-  }
-}
+export const typeOfFile = async (path: string): Promise<string> => typeOf(await readBeginning(path, BEGINNING), "");

@@ -1,6 +1,6 @@
 import { parentPort, workerData } from "node:worker_threads";
 import { PhotonImage, resize, SamplingFilter } from "@silvia-odwyer/photon-node";
-import { orientationOf, typeSeenByModels, vanishesOnWhite } from "#lib/pictures.ts";
+import { orientationOf, scaledSize, typeSeenByModels, vanishesOnWhite } from "#lib/pictures.ts";
 import type { PictureDetail, PictureView } from "./pictures.ts";
 import { upright } from "./upright.ts";
 
@@ -27,9 +27,9 @@ function view(original: Uint8Array, detail: PictureDetail): PictureView {
     mimeType === "image/jpeg" ? decoded : new PhotonImage(onGround(decoded.get_raw_pixels()), width, height);
   const draw = (longest: number, quality: number): PictureView => {
     const scale = Math.min(1, longest / edge);
-    const size = [width, height].map((length) => Math.max(1, Math.round(length * scale))) as [number, number];
-    const scaled = scale < 1 ? resize(picture, ...size, SamplingFilter.Lanczos3) : picture;
-    const drawn = upright(scaled.get_raw_pixels(), ...size, orientation);
+    const lying = scaledSize({ width, height }, scale);
+    const scaled = scale < 1 ? resize(picture, lying.width, lying.height, SamplingFilter.Lanczos3) : picture;
+    const drawn = upright(scaled.get_raw_pixels(), lying.width, lying.height, orientation);
     const bytes = new PhotonImage(drawn.pixels, drawn.width, drawn.height).get_bytes_jpeg(quality);
     return { bytes, mimeType: "image/jpeg", width: drawn.width, height: drawn.height, transformed: true };
   };

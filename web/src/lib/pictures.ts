@@ -1,3 +1,5 @@
+import type { Size } from "../types/canvas.ts";
+
 /** How files of the formats begin that every model with eyes can read. Gemini refuses a GIF, others one that moves. */
 const BEGINNINGS = {
   "image/png": /^\x89PNG/,
@@ -66,6 +68,12 @@ export function orientationOf(file: Uint8Array): number {
     return UPRIGHT;
   }
 }
+
+/** The size of a picture in whole pixels when it is drawn larger or smaller. */
+export const scaledSize = ({ width, height }: Size, scale: number): Size => ({
+  width: Math.max(1, Math.round(width * scale)),
+  height: Math.max(1, Math.round(height * scale)),
+});
 
 /** Of 255: how much a colour must differ from the ground to be seen there. */
 const HARDLY_SEEN = 25;

@@ -1,3 +1,4 @@
+import { scaledSize } from "../../lib/pictures.ts";
 import type { Rect, Size } from "../../types/canvas.ts";
 import type { CropRect, GridSplitSpec, UpscaleAlgorithm } from "./contract.ts";
 
@@ -43,14 +44,12 @@ export function gridBoxes(spec: GridSplitSpec, picture: Size): { row: number; co
 }
 
 /** The size of a copy whose shorter side has that many pixels at most. */
-export function coverSize({ width, height }: Size, edge: number): Size {
-  const scale = Math.min(1, edge / Math.min(width, height));
-  return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) };
-}
+export const coverSize = (size: Size, edge: number): Size =>
+  scaledSize(size, Math.min(1, edge / Math.min(size.width, size.height)));
 
-export function upscaleTargetSize({ width, height }: Size, targetLongEdge: number): Size {
-  const scale = Math.min(MAX_UPSCALE_EDGE, Math.max(1, Math.round(targetLongEdge))) / Math.max(1, width, height);
-  return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) };
+export function upscaleTargetSize(size: Size, targetLongEdge: number): Size {
+  const longEdge = Math.min(MAX_UPSCALE_EDGE, Math.max(1, Math.round(targetLongEdge)));
+  return scaledSize(size, longEdge / Math.max(1, size.width, size.height));
 }
 
 /** The sizes through which a picture grows: in one leap it would lose its fine edges. */

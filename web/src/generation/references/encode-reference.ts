@@ -1,3 +1,4 @@
+import { scaledSize } from "../../lib/pictures.ts";
 import type { Size } from "../../types/canvas.ts";
 import { drawLines, isMadeOfLines } from "./draw-lines.ts";
 import { MAX_EDGE, normalizeReferenceImage } from "./normalize-reference.ts";
@@ -24,11 +25,9 @@ async function inWorker(request: ReferenceImageRequest): Promise<Blob | ViewImag
 }
 
 /** A drawing may say any size: a logo would come blurred, a poster needn't be larger than what is sent. */
-function sharpSize({ width, height }: Size): Size {
-  const edge = Math.max(width, height);
-  const scale = Math.min(Math.max(edge, 1024), MAX_EDGE) / edge;
-  const side = (length: number) => Math.max(1, Math.round(length * scale));
-  return { width: side(width), height: side(height) };
+function sharpSize(size: Size): Size {
+  const edge = Math.max(size.width, size.height);
+  return scaledSize(size, Math.min(Math.max(edge, 1024), MAX_EDGE) / edge);
 }
 const pixelsOf = async (file: Blob): Promise<Blob> =>
   isMadeOfLines(file) ? (await drawLines(file, sharpSize)).convertToBlob() : file;

@@ -1,4 +1,4 @@
-import { vanishesOnWhite } from "../../lib/pictures.ts";
+import { scaledSize, vanishesOnWhite } from "../../lib/pictures.ts";
 import { seenByModels } from "./seen-by-models.ts";
 
 export const MAX_EDGE = 3072;
@@ -61,9 +61,7 @@ export async function normalizeReferenceImage(blob: Blob): Promise<Blob> {
   try {
     const edge = Math.max(bitmap.width, bitmap.height);
     if (blob.type === "image/jpeg" && edge <= MAX_EDGE && (await seenByModels(blob)) === blob) return blob;
-    const scale = Math.min(1, MAX_EDGE / edge);
-    const width = Math.max(1, Math.round(bitmap.width * scale));
-    const height = Math.max(1, Math.round(bitmap.height * scale));
+    const { width, height } = scaledSize(bitmap, Math.min(1, MAX_EDGE / edge));
     return await drawJpeg(bitmap, width, height);
   } finally {
     bitmap.close();

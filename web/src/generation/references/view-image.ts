@@ -1,3 +1,4 @@
+import { scaledSize } from "../../lib/pictures.ts";
 import { drawJpeg } from "./normalize-reference.ts";
 import { seenByModels } from "./seen-by-models.ts";
 
@@ -17,8 +18,7 @@ export async function toViewImage(original: Blob): Promise<ViewImage> {
   const { width, height } = bitmap;
   const edge = Math.max(width, height);
   const draw = async (longest: number, quality: number): Promise<ViewImage> => {
-    const scale = Math.min(1, longest / edge);
-    const size = { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) };
+    const size = scaledSize(bitmap, Math.min(1, longest / edge));
     return { ...size, blob: await drawJpeg(bitmap, size.width, size.height, quality) };
   };
   try {

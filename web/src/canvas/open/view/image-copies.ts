@@ -1,4 +1,6 @@
+import { scaledSize } from "../../../lib/pictures.ts";
 import { onUrlDropped, storedType } from "../../../project/media/object-urls.ts";
+import type { Size } from "../../../types/canvas.ts";
 import { shrinkImage } from "../../images/image-work.ts";
 
 /** Below this a picture is cheap enough as it is. */
@@ -24,12 +26,12 @@ async function takeTurn<T>(work: () => Promise<T>): Promise<T> {
   }
 }
 
-async function shrink(url: string, width: number, height: number): Promise<string> {
+async function shrink(url: string, size: Size): Promise<string> {
   // What the page reads stays in memory until it collects its own, long after the picture has gone.
   const type = storedType(url);
   const isPixels = type?.startsWith("image/") && type !== "image/svg+xml";
   const source = isPixels ? url : await (await fetch(url)).blob();
-  return URL.createObjectURL(await shrinkImage(source, { width, height }));
+  return URL.createObjectURL(await shrinkImage(source, size));
 }
 
 /**
@@ -55,7 +57,7 @@ export function coarserCopy(url: string, edge: number): string | undefined {
 }
 
 /** A small copy of a large picture: a board of hundreds would fill the memory with pixels that nobody sees. */
-export function smallCopy(url: string, size: { width: number; height: number }, edge: number): Promise<string> {
+export function smallCopy(url: string, size: Size, edge: number): Promise<string> {
   const key = keyOf(url, edge);
   const known = copies.get(key);
   if (known !== undefined) {
@@ -63,9 +65,7 @@ export function smallCopy(url: string, size: { width: number; height: number }, 
     copies.set(key, known);
     return known;
   }
-  const scale = edge / Math.max(size.width, size.height);
-  const [width, height] = [size.width, size.height].map((side) => Math.max(1, Math.round(side * scale)));
-  const copy = takeTurn(() => shrink(url, width ?? 1, height ?? 1));
+  const copy = takeTurn(() => shrink(url, scaledSize(size, edge / Math.max(size.width, size.height))));
   copies.set(key, copy);
   copy.then(
     (small) => copies.get(key) === copy && finished.set(key, small),
