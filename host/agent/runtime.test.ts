@@ -89,6 +89,29 @@ test("a command runs after the user's yes to exactly that", async () => {
   expect(agent.payloads("approval_request", "request")).toHaveLength(3);
 });
 
+test.each(["chat_completions", "responses"] as const)("no call runs with half its text (%s)", async (agentApiMode) => {
+  const agent = await startAgent();
+  agent.registry.setModelConfig({ ...agent.config, agentApiMode });
+  agent.registry.live(agent.sessionId).state.approvalMode = "full_access";
+  const write = (path: string, rest: string) => ({ name: "write", args: `{"path":"${path}.txt","content":"${rest}` });
+  const broken = write("cut", 'a sign that says "Open" at night"}');
+  agent.plan({ calls: [write("whole", 'b"}'), broken] }, { say: "Oh." });
+  await agent.prompt("Write it down");
+  expect(agent.lastTold().match(/不是有效的 JSON/g)).toHaveLength(2);
+  agent.plan({ calls: [write("inch", 'a 5", then a 6" nail"}')] }, { say: "Oh." });
+  await agent.prompt("And this");
+  // What services do to sound arguments loses nothing of them.
+  const sound = { ...write("twice", "x"), args: '{"path":"twice.txt","content":"a \\"b\\" {c}, "}' };
+  agent.plan(
+    { calls: [{ ...sound, args: sound.args + sound.args }, write("closed", 'c"}}'), write("open", 'd"')] },
+    { say: "Done." },
+  );
+  await agent.prompt("Again");
+  const names = (await readdir(agent.home)).filter((name) => name.endsWith(".txt"));
+  expect(names.sort()).toEqual(["closed.txt", "open.txt", "twice.txt"]);
+  expect(await readFile(join(agent.home, "twice.txt"), "utf8")).toBe('a "b" {c}, ');
+});
+
 test("a stop ends an open approval with its run", async () => {
   const agent = await startAgent();
   agent.plan(bash("echo hi > a.txt"), { say: "Here." });

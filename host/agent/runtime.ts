@@ -1,6 +1,7 @@
 import type { AgentSession, ToolDefinition } from "@earendil-works/pi-coding-agent";
 import { type CommandShell, createCommandTool, findCommandShell } from "./command-shell.ts";
 import { createApprovalGate } from "./extensions/approvals.ts";
+import { refuseBrokenCalls } from "./extensions/broken-calls.ts";
 import { leaveOutOldPictures } from "./extensions/older-pictures.ts";
 import { ASK_USER_TOOL_SUMMARY, createQuestionExtension } from "./extensions/questions.ts";
 import { createSessionExtension } from "./extensions/session.ts";
@@ -62,6 +63,8 @@ export function createRuntimeFactory(parts: RuntimeParts): CreateRuntime {
       }),
       resourceLoaderOptions: {
         extensionFactories: [
+          refuseBrokenCalls,
+          (pi) => pi.on("input", () => parts.canvas?.noteMessage?.(state)),
           createSessionExtension(state, parts.send),
           createQuestionExtension(ui),
           createWaitExtension({ status: parts.canvas?.waitStatus(state), clock: parts.clock }),

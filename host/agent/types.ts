@@ -139,6 +139,8 @@ export interface AgentSkills {
 
 /** The canvas as the agent works on it. */
 export interface AgentCanvas {
+  /** The user has sent a message: what he calls selected is what is selected now. */
+  noteMessage?(state: SessionRuntimeState): void;
   /** What is known of the generations on a session's canvas, for its waits. */
   waitStatus(state: SessionRuntimeState): WaitStatusSource;
   tools(state: SessionRuntimeState, session: () => AgentSession | undefined): ToolDefinition[];

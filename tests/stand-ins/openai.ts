@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { fieldOf, type StandInReply, type StandInRequest, type StandInService } from "./contract.ts";
 import { makePicture, tone } from "./media.ts";
-import { nextScene, piecesOf, type Scene } from "./text-model.ts";
+import { argumentsOf, nextScene, piecesOf, type Scene } from "./text-model.ts";
 
 export const STAND_IN_MODELS = ["gpt-5.5", "gpt-image-2", "gpt-4o-mini-tts", "sora-2"];
 
@@ -22,7 +22,7 @@ function responses(request: StandInRequest): StandInReply {
     ...(pieces.length > 0 ? [message] : []),
     ...calls.map(({ name, args }) => {
       const id = randomUUID();
-      return { type: "function_call", id, call_id: `call_${id}`, name, arguments: JSON.stringify(args) };
+      return { type: "function_call", id, call_id: `call_${id}`, name, arguments: argumentsOf(args) };
     }),
   ];
   const usage = { input_tokens: tokens, output_tokens: pieces.length, total_tokens: tokens + pieces.length };
@@ -32,9 +32,9 @@ function responses(request: StandInRequest): StandInReply {
     body: [
       ...output.flatMap((item, output_index) => [
         event({ type: "response.output_item.added", output_index, item: { ...item, content: [], arguments: "" } }),
-        ...(item === message
-          ? pieces.map((delta) => event({ type: "response.output_text.delta", output_index, delta }))
-          : []),
+        ...("arguments" in item
+          ? [event({ type: "response.function_call_arguments.delta", output_index, delta: item.arguments })]
+          : pieces.map((delta) => event({ type: "response.output_text.delta", output_index, delta }))),
         event({ type: "response.output_item.done", output_index, item }),
       ]),
       event({ type: "response.completed", response: { id: randomUUID(), status: "completed", output, usage } }),
@@ -56,7 +56,7 @@ function chat(request: StandInRequest): StandInReply {
     index,
     id: `call_${randomUUID()}`,
     type: "function",
-    function: { name, arguments: JSON.stringify(args) },
+    function: { name, arguments: argumentsOf(args) },
   }));
   const usage = { prompt_tokens: tokens, completion_tokens: pieces.length, total_tokens: tokens + pieces.length };
   return {

@@ -6,6 +6,7 @@ export interface Scene {
   say?: string | string[];
   /** Milliseconds before each piece. */
   pause?: number;
+  /** Arguments that are a text are sent as they are, also when they can't be read. */
   calls?: { name: string; args: unknown }[];
   /** How long the conversation was, as the service counts it. */
   tokens?: number;
@@ -41,6 +42,8 @@ export function nextScene({ key, body }: StandInRequest): Required<Pick<Scene, "
   const { calls = [], tokens = 1000, ...rest } = scene ?? { say: wordsOn(last) };
   return { ...rest, calls, tokens };
 }
+
+export const argumentsOf = (args: unknown): string => (typeof args === "string" ? args : JSON.stringify(args));
 
 export const piecesOf = ({ say = [] }: Scene): string[] => (typeof say === "string" ? say.split(/(?<= )/) : say);
 

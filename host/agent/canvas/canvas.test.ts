@@ -70,6 +70,24 @@ test("the host follows a canvas by what changes on it, and asks anew when it has
   expect((await state()).nodes).toEqual([b]);
 });
 
+test("what the user calls selected is what was so when he wrote, wherever he has clicked since", async () => {
+  const nodes = [node("meant", "image"), node("later", "image")];
+  agent.tell({ nodes, selectedNodeIds: ["meant"] });
+  agent.answerWith(() => {
+    agent.tell({ nodes, selectedNodeIds: ["later"] });
+    return undefined;
+  });
+  const look: [string, object][] = [
+    ["canvas_get_selection", {}],
+    ["canvas_get_state", {}],
+  ];
+  const [, ...answers] = await agent.call(["canvas_set_viewport", { viewport: { x: 0, y: 0, k: 1 } }], ...look);
+  for (const answer of answers) {
+    expect(JSON.parse(answer).selectionWhenAsked).toContain("用户发出最新消息时选中的是 meant；");
+  }
+  for (const answer of await agent.call(...look)) expect(answer).not.toContain("selectionWhenAsked");
+});
+
 test("nodes are moved, written and created as said, or refused before anything is sent", async () => {
   agent.tell({ nodes: [node("a", "text"), node("i", "image"), node("c", "config"), node("m", "3d")] });
   const sent = async (name: string, args: object) => {

@@ -69,11 +69,14 @@ test("a new script comes with its brief, also when a reference has gone; an old 
   expect(said).toContain("分镜图生图参数已设置（生成分镜图时生效）：model=m-2, count=2。");
 
   tellScript([], { template: { shotCount: 7 } });
+  tellEntities({ ...entity("Mia"), appearance: "Short hair" });
   const reused = await write({ nodeId: "s", storyboardFirst: false, imageGen: {}, videoGen: { model: " " } });
   expect(sent()).toEqual([
     { type: "script_set_instruction", nodeId: "s", instruction: "I", template: { imageGen: {} } },
   ]);
   expect(reused).toContain("镜头数量：7");
+  // Whom the user has saved he finds as he wrote them.
+  expect(reused).toMatch(/只传 scriptNodeId、group 和 name.*\n- Mia（group=character）：Short hair\n第二步/);
   expect(await write({ nodeId: "p" })).toBe("节点 p 不是脚本节点，无法复用");
   expect(sent()).toEqual([]);
   // One that the user has just added keeps nothing yet.

@@ -25,6 +25,14 @@ function castOf(tools: CanvasTools, nodes: readonly AgentCanvasNode[]) {
   return cast.length > 0 ? { entities: cast.map(({ projectId: _, refs: __, ...entity }) => entity) } : {};
 }
 
+/** While the agent thinks, the user clicks on. A film of what he has selected by then would be the wrong one. */
+function selectionMeant({ snapshot, selectedWhenAsked }: CanvasTools) {
+  const asked = selectedWhenAsked();
+  if (!asked || String(asked) === String(snapshot().selectedNodeIds)) return {};
+  const meant = asked.length > 0 ? `选中的是 ${asked.join("、")}` : "没有选中任何节点";
+  return { selectionWhenAsked: `用户发出最新消息时${meant}；消息里说的“选中”以此为准，选区是之后才变的` };
+}
+
 export const createReadingTools = (tools: CanvasTools) => ({
   state: defineTool({
     name: "canvas_get_state",
@@ -34,7 +42,7 @@ export const createReadingTools = (tools: CanvasTools) => ({
     parameters: fields({}),
     run() {
       const canvas = tools.snapshot();
-      return textToRead({ ...canvas, ...castOf(tools, canvas.nodes) });
+      return textToRead({ ...canvas, ...selectionMeant(tools), ...castOf(tools, canvas.nodes) });
     },
   }),
 
@@ -49,7 +57,7 @@ export const createReadingTools = (tools: CanvasTools) => ({
       const { nodes, selectedNodeIds } = tools.snapshot();
       const selected = new Set(selectedNodeIds);
       const chosen = nodes.filter(({ id }) => selected.has(id));
-      return textToRead({ nodes: chosen, count: chosen.length, ...castOf(tools, chosen) });
+      return textToRead({ nodes: chosen, count: chosen.length, ...selectionMeant(tools), ...castOf(tools, chosen) });
     },
   }),
 

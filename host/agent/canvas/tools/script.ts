@@ -1,4 +1,5 @@
 import type { ToolDefinition } from "@earendil-works/pi-coding-agent";
+import type { AgentScriptEntity } from "#lib/desktop/agent.ts";
 import type { AgentCanvasOp } from "#lib/desktop/agent-canvas.ts";
 import { FILM_SETTINGS } from "#lib/generation-settings.ts";
 import { randomId } from "#lib/ids.ts";
@@ -7,6 +8,7 @@ import { createDefaultScript } from "#lib/script/record.ts";
 import type { ScriptImageGen, ScriptTemplate, ScriptVideoGen } from "../../../../web/src/types/script.ts";
 import { given } from "./editing.ts";
 import { checkModel } from "./models.ts";
+import { entitiesOf } from "./script-assets.ts";
 import { findScript } from "./script-node.ts";
 import { type CanvasTools, defineTool, fields, flag, listOf, number, outcomeText, text } from "./tool.ts";
 
@@ -62,6 +64,7 @@ export const createScriptTool = (tools: CanvasTools): ToolDefinition =>
         [
           `${head}创作任务书——两步工作流（必做，按顺序）：`,
           STEP_ONE,
+          castLine(entitiesOf(tools)),
           stepTwo(nodeId, count === undefined ? "由你按叙事节奏决定" : String(count)),
           ...settings,
           references.length > 0 && connected,
@@ -114,6 +117,14 @@ function summaryOf(settings: object | undefined, head: string): string {
   const items = Object.entries(settings ?? {}).map(([name, value]) => `${name}=${String(value).replace(/^.*?::/, "")}`);
   return items.length > 0 ? `${head}：${items.join(", ")}。` : "";
 }
+
+/** What a model doesn't see it makes up, over what the user has written. */
+const castLine = (cast: readonly AgentScriptEntity[] = []) =>
+  cast.length > 0 &&
+  [
+    "项目里已经保存了以下资产。用到它们时，canvas_script_asset 只传 scriptNodeId、group 和 name：再传 role、appearance、consistency 或 imagePrompt，会覆盖用户写好的内容。",
+    ...cast.map(({ group, name, appearance }) => `- ${name}（group=${group}）${appearance ? `：${appearance}` : ""}`),
+  ].join("\n");
 
 const STORYBOARD_FIRST =
   "本节点为分镜图先行模式：每镜需同时给出 storyboardPrompt（静态关键帧，进行中瞬间，无运镜/声音）与 finalPrompt（运动优先，不复述画面），并建议 duration 默认 5s";

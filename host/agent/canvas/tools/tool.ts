@@ -12,6 +12,8 @@ import type { SessionFiles } from "./files.ts";
 export interface CanvasTools {
   /** The session's canvas as the page told it last. */
   snapshot(): AgentCanvasSnapshot;
+  /** What was selected when the user sent his newest message. */
+  selectedWhenAsked(): readonly string[] | undefined;
   told: Told;
   /** Sends a list to the canvas. Fails, with nothing sent, when a node would get options that its model doesn't know. */
   emit(ops: readonly AgentCanvasOp[]): Promise<CanvasOpReceipt[]>;

@@ -110,13 +110,19 @@ test("who writes in a node keeps it selected and in view; later its panel closes
   expect(canvas?.board.getState()).toMatchObject({ selectedNodeIds: new Set(["b"]), dialogNodeId: null });
 });
 
-test("a node stays while the user works in its editor, not while he looks at it", async () => {
+test("a node stays with its picture while the user works in its editor, not while he looks at it", async () => {
+  const images = ["1", "2"].map((id) => ({ id, status: "success", content: `data:${id}` }));
+  const { updateCanvas } = useProjectStore.getState();
+  const shown = { content: "data:1", images, primaryImageId: "1" };
+  updateCanvas(canvasHost(canvasId).projectId(), canvasId, { nodes: [node("a", "image", shown)] });
   const canvas = open();
-  const remove = { type: "delete_node", ids: ["a"] };
+  const update = (metadata: object) => ({ type: "update_node", id: "a", metadata });
+  const losses = [update({ primaryImageId: "2" }), { type: "delete_node", ids: ["a"] }];
   canvas?.board.set({ editor: { kind: "mask", nodeId: "a" } });
-  expect(await apply(remove)).toEqual([expect.stringContaining("未删除")]);
+  const isRefused = expect.stringContaining("正在编辑器中");
+  expect(await apply(update({ prompt: "p" }), ...losses)).toEqual(["applied", isRefused, isRefused]);
   canvas?.board.set({ editor: { kind: "preview", nodeId: "a" } });
-  expect(await apply(remove)).toEqual(["applied"]);
+  expect(await apply(...losses)).toEqual(["applied", "applied"]);
 });
 
 test("a closed canvas takes what needs no user, and the selection once it opens", async () => {

@@ -98,12 +98,15 @@ function holdsNode(canvasId: string): boolean {
   return draggingNode || resizingNode || Boolean(document.activeElement?.matches(TEXT_BOX));
 }
 
-const IN_EDITOR = "用户正在编辑器中编辑该节点，未删除；请稍后再试";
+const IN_EDITOR = "用户正在编辑器中编辑该节点，未作更改；请稍后再试";
 
-/** The node in whose editor the user works: with it his strokes would be gone. */
-function editedNodeId(canvasId: string): string | undefined {
+/** What the user works on in an editor: with the node, or with its picture, his strokes and words would be gone. */
+function editedPicture({ canvasId, nodes }: CanvasSnapshot): string | undefined {
   const editor = lentCanvas(canvasId)?.board.getState().editor;
-  return editor && !["info", "preview", "preview-3d"].includes(editor.kind) ? editor.nodeId : undefined;
+  const node = nodes.find(({ id }) => id === editor?.nodeId);
+  if (!editor || !node || ["info", "preview", "preview-3d"].includes(editor.kind)) return undefined;
+  const { assetRef, storageKey, content } = node.metadata;
+  return JSON.stringify([assetRef, storageKey, content]);
 }
 
 /** Changes the canvas itself, all at once. */
@@ -116,11 +119,11 @@ function layOut(host: CanvasHost, entries: readonly Entry[], askedAt?: number): 
   const isRefs = ({ op }: Entry) => op?.type === "script_resolve_shot_refs";
   const isOverwriting = guardUsersText(host.canvasId, askedAt);
   host.edit((now) => {
-    for (const entry of entries.filter(({ op }) => op?.type === "delete_node")) {
-      const [receipt] = applyCanvasAgentOps(now, [entry.value]).receipts;
-      const nodeIds = receipt?.nodeIds ?? [];
-      const isEdited = nodeIds.some((id) => id === editedNodeId(host.canvasId));
-      const refusal = isEdited ? IN_EDITOR : deletionRefusal(host.canvasId, nodeIds);
+    for (const entry of entries.filter(({ op }) => op?.type === "delete_node" || op?.type === "update_node")) {
+      const { next, receipts } = applyCanvasAgentOps(now, [entry.value]);
+      const deleted = entry.op?.type === "delete_node" ? receipts[0]?.nodeIds : undefined;
+      const isEdited = editedPicture(next) !== editedPicture(now);
+      const refusal = isEdited ? IN_EDITOR : deletionRefusal(host.canvasId, deleted ?? []);
       if (refusal) entry.outcome = skipped(refusal);
     }
     for (const entry of isOverwriting ? entries.filter((one) => !one.outcome && !isRefs(one)) : []) {

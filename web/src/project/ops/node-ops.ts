@@ -35,11 +35,31 @@ function modelSettings(type: string, metadata: Fields, defaults: Parameters<OpHa
 
 const wrongFields = (fields: Iterable<string>) => `metadata 中这些字段的值无效：${[...fields].join("、")}`;
 
+/** What is there, with what is given in its place. Lists are replaced whole. */
+const merged = (before: unknown, given: unknown): unknown =>
+  isFields(before) && isFields(given)
+    ? {
+        ...before,
+        ...Object.fromEntries(Object.entries(given).map(([name, value]) => [name, merged(before[name], value)])),
+      }
+    : given;
+
+/** Of these a model writes only what it changes: with the rest, shots and their links or a file would be gone. */
+const CHANGED_IN_PART = ["script", "model3d"];
+
+/** Beside another file, what was kept of the one before would still be shown. */
+const namesFile = (given: unknown) =>
+  isFields(given) && ["assetRef", "storageKey", "content"].some((field) => field in given);
+
 /** A node's metadata with those that an operation gives it, or why it can't have them. */
 function withGiven(type: string, before: NodeMetadata, given: NodeMetadata): NodeMetadata | string {
   const wrong = new Set<string>();
   const known = readNodeMetadata(type, before);
-  const metadata = readNodeMetadata(type, { ...known, ...given }, (field) => wrong.add(field));
+  const parts = isOwnNodeType(type)
+    ? CHANGED_IN_PART.filter((field) => field in given && !namesFile(given[field]))
+    : [];
+  const whole = Object.fromEntries(parts.map((field) => [field, merged(known[field], given[field])]));
+  const metadata = readNodeMetadata(type, { ...known, ...given, ...whole }, (field) => wrong.add(field));
   return wrong.size > 0 ? wrongFields(wrong) : keepRuns(type, known, metadata);
 }
 

@@ -373,6 +373,22 @@ test("scripts: shots stay numbered, and landing shots end the writing", () => {
   expect(run(script(), { type: "script_bind_entity", entityId: "e" }).changed.entityIds).toEqual(["e"]);
 });
 
+test("who writes a part of a script or a 3D model leaves the rest there, and replaces shots by naming them", () => {
+  const paid = script({ storyboardNodes: { a: "frame" } });
+  const update = (given: object) => run(paid, { type: "update_node", id: "s", metadata: { script: given } }).changed;
+  expect(update({ globalStyle: "noir" })).toEqual({ ...paid, globalStyle: "noir" });
+  expect(update({ template: { imageGen: { size: "9:16" } } }).template).toEqual({
+    shotCount: 3,
+    imageGen: { model: "m", size: "9:16" },
+  });
+  expect(update({ output: { shots: [] } }).output).toEqual({ ...paid.output, shots: [] });
+  const model3d = { name: "Chair", storageKey: "model:1" };
+  expect(write("3d", { model3d }, { model3d: { name: "Seat" } })[0]).toEqual({ model3d: { ...model3d, name: "Seat" } });
+  const assetRef = { backend: "library-file", assetId: "chair", relativePath: "chair.glb", revision: 1 };
+  const other = { model3d: { storageKey: "model:2" } };
+  expect(write("3d", { model3d: { assetRef, views: [] } } as never, other)[0]).toEqual(other);
+});
+
 test("no shape of input throws, and what it leaves can be stored and read again", () => {
   const junk: unknown[] = [
     undefined,
