@@ -130,6 +130,19 @@ test.each([
   ]);
 });
 
+test.each(["image", "text"] as const)("the first %s of several is kept while the others are made", async (mode) => {
+  const canvas = new TestCanvas();
+  canvas.add("node", mode, { count: 2, textCount: 2 });
+  let finish = (_answer: string) => {};
+  canvas.answers = ["data:1", new Promise((resolve) => (finish = resolve))];
+  const run = canvas.generate("node", mode, "a cat");
+  const isKept = vi.fn();
+  vi.spyOn(canvas.host, "saveNow").mockImplementation(async () => isKept(canvas.node("node").metadata.content));
+  await vi.waitFor(() => expect(isKept).toHaveBeenCalledWith("data:1"));
+  finish("data:2");
+  await run;
+});
+
 test("on a full disk a picture is made all the same, and a film, which would be lost, isn't ordered", async () => {
   const canvas = new TestCanvas();
   canvas.add("picture", "image");

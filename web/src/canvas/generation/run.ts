@@ -63,7 +63,7 @@ export const updateNode = (host: CanvasHost, nodeId: string, update: (node: Canv
   host.setNodes((nodes) => nodes.map((node) => (node.id === nodeId ? update(node) : node)));
 
 /**
- * Writes the canvas right before an order goes out whose answer the page itself waits for, and when the result is there:
+ * Writes the canvas right before an order goes out whose answer the page itself waits for, and when a result is there:
  * a crash then loses neither what was paid nor what may be charged. Without room on the disk it is made all the same.
  */
 export const keepRun = ({ host }: Pick<Run, "host">): Promise<void> => host.saveNow().catch(() => undefined);

@@ -199,6 +199,8 @@ test("a model's script from a settings file makes the picture itself", async () 
     "run",
   );
   expect(await storeGeneratedVideo(film)).toMatchObject({ url: "http://127.0.0.1:9/f.mp4", mimeType: "video/mp4" });
+  const blob = new Blob(["\0"], { type: "application/octet-stream" });
+  expect(await storeGeneratedVideo({ blob })).toMatchObject({ mimeType: "video/mp4" });
 });
 
 test("a result that its project's folder doesn't take is kept by the page, as soon as there is room", async () => {

@@ -19,6 +19,7 @@ import {
   soundFileName,
   tellOfLink,
   tellOfNoRoom,
+  typedAs,
 } from "../shared/media-answer.ts";
 
 const sourceOf = (video: VideoResult): Blob | string => {
@@ -70,10 +71,6 @@ async function store(...places: Places): Promise<StoredMedia> {
   }
 }
 
-/** Storage services often tell no more than that it is a file. */
-const typedAs = (kind: "image" | "video" | "audio", blob: Blob, mimeType: string): Blob =>
-  blob.type.startsWith(`${kind}/`) ? blob : new Blob([blob], { type: mimeType });
-
 async function readPicture(address: string, stop?: AbortSignal): Promise<Blob> {
   const picture = await downloadFresh(address, AbortSignal.timeout(IMAGE_TIMEOUT), { stop });
   await assertMedium(picture, translate("common.imageReadFailed"));
@@ -121,7 +118,7 @@ export async function storeGeneratedImage(
 async function readFilm(source: Blob | string, stop?: AbortSignal): Promise<Blob> {
   const film = source instanceof Blob ? source : await downloadResult(source, stop);
   await assertMedium(film, translate("apiErrors.videoDownloadFailed"));
-  return film;
+  return typedAs("video", film, "video/mp4");
 }
 
 export async function storeGeneratedVideo(

@@ -14,9 +14,11 @@ import { openaiVideo } from "../adapters/openai-video.ts";
 import { DEFAULT_AI_CONFIG } from "../config/defaults.ts";
 import { requestImageQuestion } from "../entry/request-text.ts";
 import { withReferenceImageSession } from "../references/session.ts";
+import { NOT_ORDERED } from "../shared/errors.ts";
 import { useAccountStore } from "../sources/account-store.ts";
 import { useManagedCatalog } from "../sources/managed-catalog.ts";
 import { isNetworkFailure } from "../tasks/errors.ts";
+import { endOrders, useLastOrders } from "../tasks/last-orders.ts";
 import { forgetManagedModels, loadManagedModels } from "./catalog.ts";
 import { buildManagedConfig } from "./models.ts";
 
@@ -83,6 +85,7 @@ afterEach(async () => {
   await forgetManagedModels();
   vi.unstubAllGlobals();
   useAccountStore.setState({ account: { state: "signed-out" }, initialized: false });
+  useLastOrders.setState({ areOver: false });
   setUiLanguage("zh-CN");
 });
 
@@ -155,6 +158,15 @@ test("a film counts as ordered only once its order went out", async () => {
   await expect(openaiVideo.submit(film)).rejects.toThrow("Not enough credits on your plan");
   await expect(openaiVideo.submit({ ...film, images: [] })).rejects.toThrow("requires reference frame");
   await expect(openaiVideo.submit({ ...film, params: { seconds: "7.5" } })).rejects.toThrow("5–15 seconds");
+});
+
+test("who quits while references are on their way orders nothing any more", async () => {
+  const film = order("video", { vquality: "768p横", videoSeconds: "7" }, [PNG]);
+  const orders = Promise.allSettled([managedImage.submit(order("image", {}, [PNG])), openaiVideo.submit(film)]);
+  endOrders();
+  const refused = { reason: { code: NOT_ORDERED, message: "Generation interrupted" } };
+  expect(await orders).toMatchObject([refused, refused]);
+  expect(asked.at(-1)?.path).toBe("/v1/assets/a1/complete");
 });
 
 test("a film too long for one answer comes piece by piece, and its file goes", async () => {

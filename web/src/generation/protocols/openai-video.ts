@@ -11,7 +11,7 @@ import {
   toldFailure,
   toRequestError,
 } from "../shared/errors.ts";
-import { bearer, sendRequest } from "../shared/http.ts";
+import { bearer, fetchFile, sendRequest } from "../shared/http.ts";
 import { idOf, record, textOf } from "../shared/json.ts";
 import { assertMedium, whenThere } from "../shared/media-answer.ts";
 import { sendAmended } from "../shared/send-amended.ts";
@@ -109,7 +109,7 @@ export async function queryOpenAIVideo(
     if (!status && toldFailure(task)) throw missingIn(task, "");
     if (!COMPLETED.test(status)) return { status: "pending" };
     await onDownload?.();
-    const ask = () => sendRequest<Blob>({ url: `${url}/content`, headers, responseType: "blob", signal });
+    const ask = () => fetchFile({ url: `${url}/content`, headers, signal });
     const film = await whenThere(ask, signal, { isLate: recover });
     await assertMedium(film, translate("apiErrors.videoDownloadFailed"));
     return { status: "completed", film };

@@ -49,6 +49,15 @@ test("failures keep their cause, and only those of a running script are wrapped"
   await expect(managed).rejects.toThrow("managed_scripts_unsupported");
 });
 
+test("a picture that a script orders by GET isn't ordered again when the connection breaks", async () => {
+  const apiKey = "scripts-get";
+  const { answerNext, requests } = standInUser(apiKey);
+  await answerNext({ lost: "cut" });
+  const picture = run('return http.get("/picture", { responseType: "blob" })', { apiKey });
+  await expect(picture).rejects.toMatchObject({ code: "ERR_NETWORK" });
+  expect(await requests()).toHaveLength(1);
+});
+
 test("stopping ends waits and requests alike", async () => {
   for (const script of ["await sleep(60000)", "await poll(() => 1, () => false)", 'return http.get("/models")']) {
     const stop = new AbortController();

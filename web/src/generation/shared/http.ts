@@ -1,4 +1,11 @@
-import axios, { AxiosError, AxiosHeaders, type AxiosRequestConfig, CanceledError, isAxiosError } from "axios";
+import axios, {
+  AxiosError,
+  AxiosHeaders,
+  type AxiosRequestConfig,
+  type AxiosResponse,
+  CanceledError,
+  isAxiosError,
+} from "axios";
 import { providersAreLetIn } from "../config/let-in-providers.ts";
 import { assertNoPage } from "./errors.ts";
 import { sendOnce } from "./send-once.ts";
@@ -28,36 +35,37 @@ async function withoutRequest(error: unknown): Promise<unknown> {
 
 const isOrder = ({ method }: AxiosRequestConfig): boolean => method?.toLowerCase() === "post";
 
-/**
- * With less than some four gigabytes free on the disk the browser takes in no long film as a file, and says that the
- * network is lost. As bytes it does.
- */
-async function fetchFile(request: AxiosRequestConfig): Promise<Blob> {
-  try {
-    return (await axios.request<Blob>(request)).data;
-  } catch (error) {
-    if (!isAxiosError(error) || error.code !== AxiosError.ERR_NETWORK) throw error;
-    const { data, headers } = await axios.request<ArrayBuffer>({ ...request, responseType: "arraybuffer" });
-    return new Blob([data], { type: String(headers["content-type"] ?? "") });
-  }
-}
-
-/** Sends one request from the page and answers with the body, whatever it is. */
-export async function sendAny<T = unknown>(request: AxiosRequestConfig): Promise<T> {
+async function send<T>(request: AxiosRequestConfig): Promise<AxiosResponse<T>> {
   await providersAreLetIn();
   try {
-    if (request.responseType === "blob" && !isOrder(request)) return (await fetchFile(request)) as T;
-    return (await axios.request<T>({ ...request, ...(isOrder(request) && { adapter: sendOnce }) })).data;
+    return await axios.request<T>({ ...request, ...(isOrder(request) && { adapter: sendOnce }) });
   } catch (error) {
     throw await withoutRequest(error);
   }
 }
+
+/** Sends one request from the page and answers with the body, whatever it is. */
+export const sendAny = async <T = unknown>(request: AxiosRequestConfig): Promise<T> => (await send<T>(request)).data;
 
 /** Sends one request to a service, which never answers with a web page. */
 export async function sendRequest<T = unknown>(request: AxiosRequestConfig): Promise<T> {
   const data = await sendAny<T>(request);
   if (!request.responseType) assertNoPage(data, { isOrder: isOrder(request) });
   return data;
+}
+
+/**
+ * Fetches a finished file, which costs nothing. With less than some four gigabytes free on the disk the browser takes in
+ * no long film as a file, and says that the network is lost. As bytes it does.
+ */
+export async function fetchFile(request: AxiosRequestConfig): Promise<Blob> {
+  try {
+    return (await send<Blob>({ ...request, responseType: "blob" })).data;
+  } catch (error) {
+    if (!isAxiosError(error) || error.code !== AxiosError.ERR_NETWORK) throw error;
+    const { data, headers } = await send<ArrayBuffer>({ ...request, responseType: "arraybuffer" });
+    return new Blob([data], { type: String(headers["content-type"] ?? "") });
+  }
 }
 
 /** A key is often pasted with a blank before it. */

@@ -152,11 +152,15 @@ export function forgetNoRoom(result: unknown): void {
 export const soundFileName = ({ type }: Blob, format: string): string =>
   `asset-${randomId(8)}.${extForMimeType(type, format)}`;
 
+/** Storage services often tell no more than that it is a file. */
+export const typedAs = (kind: "image" | "video" | "audio", blob: Blob, mimeType: string): Blob =>
+  blob.type.startsWith(`${kind}/`) ? blob : new Blob([blob], { type: mimeType });
+
 /** The answer of a speech service as sound, typed by the format that was asked for when it names no better one. */
 export async function readAudioAnswer(blob: Blob, format: string): Promise<Blob> {
   const failed = translate("apiErrors.audioGenerationFailed");
   await assertMedium(blob, failed);
-  return blob.type.startsWith("audio/") ? blob : new Blob([blob], { type: audioMimeType(format) });
+  return typedAs("audio", blob, audioMimeType(format));
 }
 
 function sourceOf(answer: unknown): string {

@@ -11,16 +11,26 @@ test("nothing is ordered once the user has quit, whoever asks for it, until the 
   await vi.waitUntil(() => useProjectStore.getState().hydrated);
   const user = standInUser("last-orders");
   const target = { ...useProjectStore.getState().createProject("last"), nodeId: "film" };
-  const film = user.config({ name: "sora-2", capability: "video" });
+  const node = {
+    ...{ id: "film", type: "video", title: "" },
+    position: { x: 0, y: 0 },
+    width: 1,
+    height: 1,
+    metadata: {},
+  };
+  useProjectStore.getState().updateCanvas(target.projectId, target.canvasId, { nodes: [node] });
+  const film = { config: user.config({ name: "sora-2", capability: "video" }), capability: "video", target } as const;
   const picture = () => requestGeneration(user.config({ name: "gpt-image-2", capability: "image" }), "a cat");
   const orders = [
     picture,
     () => requestAudioGeneration(user.config({ name: "gpt-4o-mini-tts", capability: "audio" }), "a cat"),
     () => requestImageQuestion(user.config({ name: "gpt-5.5", capability: "text" }), [], () => {}),
-    () => startRemoteGeneration({ config: film, capability: "video", target, prompt: "a cat" }),
+    () => startRemoteGeneration({ ...film, prompt: "a cat" }),
   ];
   vi.useFakeTimers({ toFake: ["setTimeout"] });
-  endOrders();
+  // Its references are being made ready.
+  const begun = startRemoteGeneration({ ...film, prompt: "a cat", onRecorded: endOrders });
+  expect(await begun).toMatchObject({ status: "failed", wasNeverTaken: true });
   for (const order of orders) await expect(order()).rejects.toThrow("生成已中断");
   vi.advanceTimersByTime(60_000);
   vi.useRealTimers();

@@ -7,9 +7,10 @@ import { useProjectStore } from "../../project/store/project-store.ts";
 import type { AiConfig, ChannelModel, ModelCapability } from "../../types/ai-config.ts";
 import type { CanvasNode, ImageItem } from "../../types/canvas.ts";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
+import type { RemoteMediaAdapter } from "../adapters/contract.ts";
 import { getMediaAdapter } from "../adapters/registry.ts";
 import type { ChannelInput } from "../config/channels.ts";
-import type { Clock } from "../shared/clock.ts";
+import { type Clock, systemClock } from "../shared/clock.ts";
 import { standInUser } from "../shared/stand-ins.ts";
 import { useAiSourceStore } from "../sources/ai-source-store.ts";
 import { retryNodeTask, stopNodeTasks } from "./controls.ts";
@@ -384,6 +385,42 @@ test("a picture that isn't found at its address at first arrives all the same", 
   spy.mockRestore();
   expect(looks).toBe(2);
   expect(await one.sent("POST")).toHaveLength(1);
+});
+
+test("a film that was asked for again while it was made has all the time of a fresh one to appear", async () => {
+  const one = room("slow", { name: "cogvideox-3", capability: "video" }, { provider: "zhipu" });
+  await one.user.setTasks("running");
+  await one.start();
+  one.clock.skip(DAY);
+  await one.ended("timed_out");
+  expect(await one.retry()).toBe(true);
+  await expect.poll(() => one.record()?.phase).toBe("running");
+  const { after } = systemClock;
+  const faster = vi.spyOn(systemClock, "after").mockImplementation((ms, action) => after(ms / SPEED, action));
+  const { fetch } = window;
+  let looks = 0;
+  const spy = vi.spyOn(window, "fetch").mockImplementation(async (...input) => {
+    if (!String(input[0]).includes("/media/film.mp4")) return fetch(...input);
+    looks += 1;
+    return looks < 9 ? new Response("", { status: 404 }) : fetch(...input);
+  });
+  await one.user.setTasks("done");
+  await one.ended("succeeded");
+  spy.mockRestore();
+  faster.mockRestore();
+});
+
+test("a film that its service calls no more than a file is one all the same", async () => {
+  const one = room("file", FILM);
+  const film = await fetch(`${one.user.url}/media/film.mp4`);
+  const mimeType = "application/octet-stream";
+  const source = new Blob([await film.arrayBuffer()], { type: mimeType });
+  const query = vi.spyOn(getMediaAdapter("openai.video") as RemoteMediaAdapter, "query");
+  query.mockResolvedValueOnce({ status: "succeeded", result: { kind: "video", source, mimeType } });
+  await one.start();
+  await one.ended("succeeded");
+  query.mockRestore();
+  expect(one.node().metadata).toMatchObject({ mimeType: "video/mp4", durationMs: 3000 });
 });
 
 test("a stop keeps the pictures that are there and ends the others", async () => {

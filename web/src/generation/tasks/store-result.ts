@@ -13,7 +13,7 @@ import { translate } from "../../ui/i18n/runtime.ts";
 import type { GenerationResult } from "../adapters/contract.ts";
 import { audioMimeType } from "../config/audio-options.ts";
 import { RequestError } from "../shared/errors.ts";
-import { assertMedium, downloadFresh, isLasting, soundFileName, tellOfLink } from "../shared/media-answer.ts";
+import { assertMedium, downloadFresh, isLasting, soundFileName, tellOfLink, typedAs } from "../shared/media-answer.ts";
 import { holdsKey } from "../shared/sent-keys.ts";
 import { isNetworkFailure, isRetryableStatus, TemporaryDeliveryError } from "./errors.ts";
 import type { StoreTaskResult, TaskOutput, TaskPlace } from "./services.ts";
@@ -43,15 +43,17 @@ interface Source {
 function sourceOf(result: GenerationResult, { outputFormat = "mp3" }: RemoteMediaTask): Source {
   if (result.kind === "image") return { source: result.sources[0] ?? "", mimeType: "image/png" };
   const mimeType = result.kind === "video" ? "video/mp4" : audioMimeType(outputFormat);
-  return { source: result.source, mimeType: result.mimeType || mimeType };
+  const isTold = result.mimeType.startsWith(`${result.kind}/`);
+  return { source: result.source, mimeType: isTold ? result.mimeType : mimeType };
 }
 
 async function download(
   address: string,
-  { capability, queryRetryStartedAt }: RemoteMediaTask,
+  { capability, recoveryPhase }: RemoteMediaTask,
   { signal }: RemoteTaskRunContext,
 ): Promise<Blob> {
-  const isLate = queryRetryStartedAt !== undefined;
+  // What its service was still at work on when it was asked for again is as fresh as any other.
+  const isLate = recoveryPhase === "fetching";
   try {
     return await downloadFresh(address, signal, { isLate });
   } catch (cause) {
@@ -80,8 +82,7 @@ async function read(task: RemoteMediaTask, result: GenerationResult, context: Re
   if (result.kind !== task.capability || (!address && !(source instanceof Blob))) throw new RequestError(refusal);
   const blob = address ? await download(address, task, context) : (source as Blob);
   await assertMedium(blob, refusal);
-  // Storage services often tell no more than that it is a file.
-  return blob.type.startsWith(`${task.capability}/`) ? blob : new Blob([blob], { type: mimeType });
+  return typedAs(task.capability, blob, mimeType);
 }
 
 const SHOWN_WITHIN_MS = 20_000;

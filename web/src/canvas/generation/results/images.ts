@@ -6,7 +6,7 @@ import type { NodeMetadata, Size } from "../../../types/canvas.ts";
 import { clampGenerationCount } from "../../node-settings/node-config.ts";
 import { makePicture } from "../make-media.ts";
 import type { Payload } from "../payload.ts";
-import { errorText, type Run, updateNode } from "../run.ts";
+import { errorText, keepRun, type Run, updateNode } from "../run.ts";
 import { runLongTasks } from "./long-tasks.ts";
 import { placeResult } from "./result-node.ts";
 import { settleSource } from "./settle.ts";
@@ -24,6 +24,8 @@ async function makePictures(
       try {
         const stored = await makePicture(run, payload, nodeId);
         updateNode(host, nodeId, (node) => showPicture(node, itemId, stored, box));
+        // The others may take minutes. One alone is kept with the end of its run.
+        if (itemIds.length > 1) void keepRun(run);
         if (!controller.signal.aborted) settleSource(run);
       } catch (error) {
         if (controller.signal.aborted) return;

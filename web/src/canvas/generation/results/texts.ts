@@ -4,7 +4,7 @@ import { NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
 import type { CanvasNode, TextItem } from "../../../types/canvas.ts";
 import { clampGenerationCount } from "../../node-settings/node-config.ts";
 import type { Payload } from "../payload.ts";
-import { errorText, type Run, updateNode } from "../run.ts";
+import { errorText, keepRun, type Run, updateNode } from "../run.ts";
 import { writeText } from "../write-text.ts";
 import { placeResult } from "./result-node.ts";
 import { settleSource } from "./settle.ts";
@@ -44,6 +44,7 @@ export async function generateTexts(run: Run, payload: Payload): Promise<void> {
       try {
         const content = await writeText(run, payload, (text) => put({ id, status: "loading", content: text }));
         put({ id, status: "success", content });
+        if (ids.length > 1) void keepRun(run);
       } catch (error) {
         if (controller.signal.aborted) return;
         const errorDetails = errorText(host, error);
