@@ -1,6 +1,6 @@
 import { realpath } from "node:fs/promises";
 import { basename, dirname, extname, join, relative, sep } from "node:path";
-import { classifyProjectAsset, mimeTypeForName } from "#lib/assets/names.ts";
+import { classifyProjectAsset, mimeTypeForName, sanitizeProjectAssetFileName } from "#lib/assets/names.ts";
 import type { ProjectAssetReadInput, ProjectAssetRecord } from "#lib/assets/records.ts";
 import { composed } from "#lib/composed.ts";
 import { SerialQueues } from "#lib/serial-queues.ts";
@@ -31,6 +31,8 @@ async function describe(workspace: string, ref: ProjectFileAssetRef): Promise<Pr
   const place = composed(relative(workspace, path).split(sep).join("/"));
   if (place !== composed(relativePath)) return undefined;
   const originalName = basename(place).replace(`--${assetId.slice(0, 8)}`, "");
+  // Whoever shares the user's server could name any file here. Only the program's own have the id in their name.
+  if (sanitizeProjectAssetFileName(originalName, assetId) !== basename(place)) return undefined;
   const mimeType = MORE_TYPES.get(extname(place).slice(1)) ?? mimeTypeForName(place);
   const digest = await reading.run(dirname(path), () => digestFile(path));
   const now = nowIso();

@@ -40,7 +40,7 @@ export function AgentPanel({ canvasId }: { canvasId: string }) {
         onGrab={setIsGrabbed}
         onNewSession={() => composer.current?.focus()}
       />
-      <SkillCreatorWatcher />
+      <SkillCreatorWatcher canvasId={canvasId} />
       {showsLogs ? <LogsView /> : <Conversation canvasId={canvasId} controller={controller} composer={composer} />}
     </section>
   );

@@ -16,6 +16,15 @@ const refused = { ok: false, error: "skill already exists" };
 const snapshot = { revision: 0, skills: [], sources: [], diagnostics: [] };
 const skills = { write: vi.fn(), configure: vi.fn() };
 
+const show = () =>
+  render(
+    <>
+      <SkillCreatorWatcher canvasId="c" />
+      <Notices />
+    </>,
+  );
+let shown: Awaited<ReturnType<typeof show>>;
+
 beforeEach(async () => {
   setUiLanguage("en-US");
   await page.viewport(1200, 800);
@@ -23,12 +32,7 @@ beforeEach(async () => {
   skills.configure.mockReset().mockResolvedValue({ fresh: true, snapshot });
   vi.stubGlobal("lumavane", { skills });
   useConversationStore.setState(NEW_CONVERSATION);
-  await render(
-    <>
-      <SkillCreatorWatcher />
-      <Notices />
-    </>,
-  );
+  shown = await show();
 });
 afterEach(async () => {
   vi.unstubAllGlobals();
@@ -81,6 +85,17 @@ test("a new skill is looked through and saved, once for each call", async () => 
     instructions: "```bash\nls\n```\n\nThen stop",
   });
   agent({ type: "agent_settled" });
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
+});
+
+test("a skill whose editor the mouse's back button took away is there again, as it was written by then", async () => {
+  ask("/skill-creator");
+  agent({ type: "agent_end" });
+  await page.getByLabelText("When to use").fill("At night");
+  await shown.unmount();
+  await show();
+  await expect.element(page.getByLabelText("When to use")).toHaveValue("At night");
+  await userEvent.keyboard("{Escape}");
   await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
 });
 

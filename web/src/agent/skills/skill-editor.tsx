@@ -34,14 +34,17 @@ const CHECKS: Record<keyof Fields, (text: string) => Complaint> = {
   shortDescription: (text) => (text.length > SHORT ? "agent.skillManager.shortDescriptionMax" : undefined),
 };
 
+interface SkillEditorProps {
+  draft: SkillDocument;
+  onChange(draft: SkillDocument): void;
+  onClose(): void;
+}
+
 /** A new skill to look through and to save. */
-export function SkillEditor({ draft, onClose }: { draft: SkillDocument; onClose: () => void }) {
+export function SkillEditor({ draft, onChange, onClose }: SkillEditorProps) {
   const { t } = useTranslation();
-  const [fields, setFields] = useState<Fields>({
-    ...draft,
-    displayName: draft.displayName ?? "",
-    shortDescription: draft.shortDescription ?? "",
-  });
+  const { displayName, shortDescription } = draft;
+  const fields: Fields = { ...draft, displayName: displayName ?? "", shortDescription: shortDescription ?? "" };
   const [isChecked, setIsChecked] = useState(false);
   const [isSaving, setIsSaving] = useState(false);
   const [isWritten, setIsWritten] = useState(false);
@@ -54,7 +57,7 @@ export function SkillEditor({ draft, onClose }: { draft: SkillDocument; onClose:
     value: fields[name],
     placeholder: t(placeholder),
     readOnly: isWritten,
-    onChange: ({ target }: { target: { value: string } }) => setFields((all) => ({ ...all, [name]: target.value })),
+    onChange: ({ target }: { target: { value: string } }) => onChange({ ...draft, [name]: target.value }),
   });
 
   async function save(): Promise<void> {

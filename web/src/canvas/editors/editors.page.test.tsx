@@ -12,6 +12,7 @@ import type { CanvasNode, Size } from "../../types/canvas.ts";
 import { Questions } from "../../ui/controls/confirm.tsx";
 import { Notices } from "../../ui/controls/notify.tsx";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
+import { duplicateNode } from "../open/actions/duplicate-node.ts";
 import { type LentCanvas, lentCanvas } from "../open/canvas-host.ts";
 import { CanvasPage } from "../page/canvas-page.tsx";
 import { splitToNodes } from "./results.ts";
@@ -240,6 +241,32 @@ test("what was begun isn't lost by a key that was meant for something else", asy
   await userEvent.keyboard("{Escape}");
   await question.getByRole("button", { name: "Discard" }).click();
   await expect.element(instructions).not.toBeInTheDocument();
+});
+
+test("a local edit that the mouse's back button took away waits for its picture, until it is discarded", async () => {
+  await openCanvasWith({ width: 1000, height: 500 });
+  const open = () => button("Paint a mask and edit the selected area").click();
+  const instructions = page.getByLabelText("Edit instructions");
+  const undo = button("Undo the last stroke");
+  await open();
+  const layer = page.elementLocator(await vi.waitUntil(() => document.querySelector(".mask-layer")));
+  const [sourcePosition, targetPosition] = [300, 400].map((at) => ({ x: at, y: at }));
+  await userEvent.dragAndDrop(layer, layer, { sourcePosition, targetPosition });
+  await instructions.fill("a red house");
+  canvas.board.set({ editor: null });
+  await expect.element(instructions).not.toBeInTheDocument();
+  duplicateNode(canvas, "photo");
+  await open();
+  await expect.element(instructions).toHaveValue("");
+  await button("Cancel").click();
+  canvas.board.set({ selectedNodeIds: new Set(["photo"]) });
+  await open();
+  await expect.element(instructions).toHaveValue("a red house");
+  await expect.element(undo).toBeEnabled();
+  await button("Cancel").click();
+  await open();
+  await expect.element(instructions).toHaveValue("");
+  await expect.element(undo).toBeDisabled();
 });
 
 test("the side of a crop that isn't pulled stays, and an upright crop is no taller than other pictures", async () => {

@@ -1,6 +1,6 @@
 import { Brush as BrushIcon, Eraser, Redo2, Undo2 } from "lucide-react";
 import { useId, useRef, useState } from "react";
-import type { CanvasNode, Size } from "../../../types/canvas.ts";
+import type { CanvasNode } from "../../../types/canvas.ts";
 import { Button } from "../../../ui/controls/button.tsx";
 import { confirm as ask } from "../../../ui/controls/confirm.tsx";
 import { DialogTitle } from "../../../ui/controls/dialog.tsx";
@@ -21,6 +21,7 @@ import { EditorViewport, usePictureView } from "../viewport/editor-viewport.tsx"
 import { useEditorKeys } from "../viewport/use-editor-keys.ts";
 import { ZoomControls } from "../viewport/zoom-controls.tsx";
 import { type HeldBrush, sizeText } from "./hold-brush.ts";
+import { useMaskDraft } from "./mask-draft.ts";
 import { MaskLayer } from "./mask-layer.tsx";
 import {
   addStroke,
@@ -41,16 +42,6 @@ const SIZE_STEP = 10;
 
 type Fault = Extract<MessageKey, "canvas.editors.maskPromptRequired" | "canvas.editors.maskRequired">;
 
-/** The strokes on a picture of that size. Until the picture is loaded its size is only what the record says. */
-function useStrokes(size: Size | null) {
-  const key = size ? `${size.width} ${size.height}` : "";
-  const [state, setState] = useState({ key, strokes: NO_STROKES });
-  const strokes = state.key === key ? state.strokes : NO_STROKES;
-  const change = (update: (now: Strokes) => Strokes) =>
-    setState((now) => ({ key, strokes: update(now.key === key ? now.strokes : NO_STROKES) }));
-  return [strokes, change] as const;
-}
-
 function MaskDialog({ node, picture, onClose }: { node: CanvasNode; picture: EditorPicture; onClose: () => void }) {
   const { t } = useTranslation();
   const view = usePictureView();
@@ -58,12 +49,14 @@ function MaskDialog({ node, picture, onClose }: { node: CanvasNode; picture: Edi
   const instructions = useRef<HTMLTextAreaElement>(null);
   const instructionsId = useId();
   const [brush, setBrush] = useState<Brush>(NEW_BRUSH);
-  const [text, setText] = useState("");
   const [fault, setFault] = useState<Fault | null>(null);
   const { size, isMissing } = picture;
-  const [strokes, changeStrokes] = useStrokes(size);
+  const { text, strokes, setText, changeStrokes, forget } = useMaskDraft(node.id, picture);
   const { canvasId } = useCanvas();
-  const { isSending, send, close } = useSentEdit(onClose);
+  const { isSending, send, close } = useSentEdit(() => {
+    forget();
+    onClose();
+  });
 
   const change = (update: (now: Strokes) => Strokes) => {
     if (held.current?.isBusy()) return;

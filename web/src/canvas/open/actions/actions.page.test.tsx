@@ -183,6 +183,14 @@ test("the first chosen file fills the node and forgets how its old picture was m
   open([waiting]);
   await importFilesIntoNode(canvas, files.slice(0, 1), { nodeId: "w" });
   expect(state().nodes).toMatchObject([waiting, { title: "a.png" }]);
+  // So does one whose result was ordered, or came, before the file was stored.
+  for (const metadata of [{ status: "loading" }, { status: "success", content: "blob:paid" }] as const) {
+    open([node("e", "image")]);
+    const coming = importFilesIntoNode(canvas, files.slice(0, 1), { nodeId: "e" });
+    changeMetadata(canvas.board, "e", metadata);
+    await coming;
+    expect(state().nodes).toMatchObject([{ id: "e", metadata }, { title: "a.png" }]);
+  }
 });
 
 test("files dropped together come in their order, each beside the others, and one that can't be read is passed over", async () => {

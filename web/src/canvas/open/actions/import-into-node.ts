@@ -1,16 +1,17 @@
-import { composed } from "../../../lib/composed.ts";
 import { isAtWork } from "../../../lib/script/node-picture.ts";
 import type { CanvasNode, NodeMetadata, Point } from "../../../types/canvas.ts";
 import {
   awaitFiles,
   awaitUpload,
   importFilesAt,
-  storeMediaFile,
+  makeNode,
   takeMediaFiles,
   tellFailures,
 } from "../gestures/import-files.ts";
 import { selectOnly } from "../gestures/selection.ts";
 import type { OpenCanvas } from "../open-canvas.ts";
+import { addInFreePlace } from "../view/free-place.ts";
+import { centreBeside } from "./add-node.ts";
 import { chooseFiles } from "./choose-files.ts";
 
 /** What told how the old medium was made says nothing of the new one. */
@@ -34,17 +35,27 @@ const NO_PLACE: NodeMetadata = {
   derivedFromAssetId: undefined,
 };
 
-/** The node shows the file from now on, and becomes a node of the file's kind. */
-export async function fillNode(canvas: OpenCanvas, id: string, file: File): Promise<void> {
+/**
+ * The node shows the file from now on, and becomes a node of the file's kind. Where something is made for it before the
+ * file is stored, that is paid for and stays: the file stands beside it.
+ */
+async function fillNode(canvas: OpenCanvas, { id, metadata: before }: CanvasNode, file: File): Promise<void> {
   const { board, history } = canvas;
   const arrival = awaitUpload(canvas);
-  const { type, size, metadata } = await storeMediaFile(canvas, file, id);
+  const made = await makeNode(canvas, file, id);
   const isAwaited = arrival.isAwaited();
+  const now = board.node(id);
+  if (now && (isAtWork(now) || (!before.content && now.metadata.content))) {
+    addInFreePlace(canvas, made, { near: centreBeside(now, made), isRevealed: false, change: arrival.change });
+    return;
+  }
+  const { type, title, width, height, metadata } = made;
+  const size = { width, height };
   const fill = (node: CanvasNode): CanvasNode => ({
     ...node,
     type,
     ...size,
-    title: composed(file.name),
+    title,
     position:
       type === "image"
         ? node.position
@@ -55,7 +66,7 @@ export async function fillNode(canvas: OpenCanvas, id: string, file: File): Prom
     metadata: { ...node.metadata, ...NO_PLACE, ...metadata, ...(type === "image" && FORGOTTEN) },
   });
   const fillAll = (nodes: readonly CanvasNode[]) => nodes.map((node) => (node.id === id ? fill(node) : node));
-  if (board.node(id)) arrival.change(({ nodes }) => ({ nodes: fillAll(nodes) }));
+  if (now) arrival.change(({ nodes }) => ({ nodes: fillAll(nodes) }));
   // Undo or redo may bring it back.
   else history.settleDeleted(fillAll);
   if (!isAwaited || !board.node(id)) return;
@@ -74,7 +85,7 @@ export async function importFilesIntoNode(
   if (!first) return;
   const node = canvas.board.node(nodeId);
   // What is being made for a node is paid for, and comes there.
-  const fills = node && !isAtWork(node) ? [fillNode(canvas, node.id, first)] : [];
+  const fills = node && !isAtWork(node) ? [fillNode(canvas, node, first)] : [];
   const adding = [Promise.allSettled(fills), importFilesAt(canvas, fills.length > 0 ? others : media, at)];
   tellFailures((await awaitFiles(canvas, Promise.all(adding))).flat(), "assets.importFailed");
 }

@@ -92,10 +92,10 @@ export function awaitUpload({ board, history }: Pick<OpenCanvas, "board" | "hist
   };
 }
 
-/** Stores a file and makes its node, which has no place yet. */
-async function makeNode(canvas: OpenCanvas, file: File): Promise<CanvasNode> {
+/** Stores a file and makes its node, which has no place yet. The file may be meant for another node. */
+export async function makeNode(canvas: OpenCanvas, file: File, nodeId?: string): Promise<CanvasNode> {
   const id = `${kindOf(file)}-${Date.now()}-${suffix()}`;
-  const { type, size, metadata } = await storeMediaFile(canvas, file, id);
+  const { type, size, metadata } = await storeMediaFile(canvas, file, nodeId ?? id);
   const { width, height } = size;
   return { id, type, title: composed(file.name), position: { x: 0, y: 0 }, width, height, metadata };
 }
