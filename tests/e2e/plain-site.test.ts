@@ -1,4 +1,4 @@
-import { type Browser, chromium } from "playwright";
+import { type Browser, chromium, type Frame } from "playwright";
 import { type PreviewServer, preview } from "vite";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { FormPart } from "../stand-ins/contract.ts";
@@ -57,4 +57,24 @@ test("a site without HTTPS sends references and copies texts, and two tabs don't
   const second = await context.newPage();
   await second.goto(page.url());
   await second.getByText("Lumavane is open in another tab").waitFor();
+});
+
+test("the browser doesn't save the site as a file, which would end what is being made, whoever has the keyboard", async () => {
+  const page = await browser.newPage();
+  await page.goto(address);
+  await page.getByRole("navigation").waitFor();
+  await page.evaluate(() => {
+    const frame = Object.assign(document.createElement("iframe"), { name: "written", src: "/plugins/frame.html" });
+    frame.setAttribute("sandbox", "allow-scripts");
+    frame.addEventListener("load", () => frame.contentWindow?.postMessage("<p>written</p>", "*"), { once: true });
+    document.body.append(frame);
+  });
+  const isRefused = (frame: Frame | null) =>
+    frame?.evaluate(() => {
+      const save = { keyCode: 83, ctrlKey: true, bubbles: true, cancelable: true } as KeyboardEventInit;
+      return !document.body.dispatchEvent(new KeyboardEvent("keydown", save));
+    });
+  for (const frame of [() => page.mainFrame(), () => page.frame("written")]) {
+    await expect.poll(() => isRefused(frame())).toBe(true);
+  }
 });

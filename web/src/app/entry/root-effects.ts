@@ -13,6 +13,7 @@ import { directImport } from "./direct-import.tsx";
 import { showHiddenFiles } from "./hidden-files.ts";
 import { keepPinchesOffPage } from "./pinches.ts";
 import { keepRoomForCanvas } from "./room-for-canvas.ts";
+import { refuseSaveKey } from "./save-key.ts";
 import { showSaveNotices } from "./save-notices.ts";
 import { refuseStrayDrops } from "./stray-drops.ts";
 
@@ -39,6 +40,7 @@ export function useRootEffects() {
   useEffect(() => onDatabaseAside(readAiSourcesAgain), []);
   useEffect(() => keepRoomForCanvas(), []);
   useEffect(() => refuseStrayDrops(), []);
+  useEffect(() => refuseSaveKey(), []);
   useEffect(() => takeDoubleClicksForOne(), []);
   useEffect(() => keepPinchesOffPage(), []);
   useEffect(() => showCutOffTexts(), []);

@@ -50,7 +50,8 @@ test.each(["success", "degraded"] as const)(
     );
 
     const screen = await render(<RemoteTaskLifecycle />);
-    await startRemoteGeneration({ config, capability: "video", target: { ...place, nodeId: "film" }, prompt: "a cat" });
+    const order = { config, capability: "video", prompt: "a cat" } as const;
+    await startRemoteGeneration({ ...order, target: { ...place, nodeId: "film" } });
     const statuses = () =>
       useProjectStore
         .getState()
@@ -59,6 +60,12 @@ test.each(["success", "degraded"] as const)(
     await vi.waitFor(() => expect(statuses()).toEqual(["success", "error"]));
     await vi.waitFor(() => expect(counts).toEqual([0, 1, 0]));
     const isAsked = () => !window.dispatchEvent(new Event("beforeunload", { cancelable: true }));
+    // Nobody could ask for a film whose order isn't confirmed yet.
+    await user.answerNext({ lost: "late" });
+    const ordering = startRemoteGeneration({ ...order, target: { ...place, nodeId: "foreign" } });
+    await vi.waitFor(() => expect(isAsked()).toBe(true));
+    await ordering;
+    await vi.waitFor(() => expect(isAsked()).toBe(false));
     let arrive = () => {};
     const picture = awaitAnswer(() => new Promise<void>((resolve) => (arrive = resolve)));
     await vi.waitFor(() => expect([counts.at(-1), isAsked()]).toEqual([1, true]));

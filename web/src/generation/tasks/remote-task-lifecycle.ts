@@ -34,7 +34,7 @@ function useActiveCount() {
   useEffect(() => {
     if (isClosing) notify("loading", translate("canvas.remoteTask.quitting"), { duration: 10 });
   }, [isClosing]);
-  const isAwaiting = awaited > 0;
+  const isAwaiting = awaited > 0 || unanswered > 0;
   useEffect(() => {
     if (!isAwaiting) return;
     window.addEventListener("beforeunload", askBeforeLeaving);
