@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { normalizeChannel } from "../../generation/config/channels.ts";
 import { getReferenceImageSession } from "../../generation/references/session.ts";
 import { useManagedCatalog } from "../../generation/sources/managed-catalog.ts";
 import { nodeToken } from "../../project/graph/mention-tokens.ts";
@@ -264,6 +265,20 @@ test("a film is made without the sound that its model doesn't take, and each ord
   canvas.connect("voice>strict");
   await canvas.generate("strict", "video", "he speaks");
   expect(canvas.notices).toEqual([expect.stringMatching(/^This fal model .*audio/)]);
+});
+
+test("a film says when its model gets only the first of its pictures", async () => {
+  const canvas = new TestCanvas();
+  const models = [{ name: "hailuo-2.3", capability: "video" }];
+  const minimax = normalizeChannel({ id: "m", provider: "minimax-cn", apiKey: "key", models });
+  canvas.config = { ...canvas.config, channels: [...canvas.config.channels, minimax] };
+  for (const title of ["dawn", "dusk"]) canvas.add(title, "image", picture);
+  for (const model of ["m::hailuo-2.3", "default::grok-imagine-video"]) {
+    canvas.add(model, "video", { model });
+    canvas.connect(`dawn>${model}`, `dusk>${model}`);
+    await canvas.generate(model, "video", "from dawn to dusk");
+  }
+  expect(canvas.notices).toEqual(["Only the first reference image was sent to this model"]);
 });
 
 test("texts are written side by side; only the good ones stay, and a text is revised beside itself", async () => {

@@ -91,10 +91,11 @@ test.each([
   ["the first was deleted", "b c", "Image 1 beside Image 2", " beside Image 1"],
   ["one came before them", "new a b", "Image 1 beside Image 2", "Image 2 beside Image 3"],
   ["another one was put in the place of the only one", "new", "Image 1", "Image 1"],
+  ["its node got a picture where the first had been", "own b c", "Image 1 beside Image 2", " beside Image 2"],
   ["nothing is connected any more", "", "Image 1 beside Image 2", "Image 1 beside Image 2"],
 ])("a prompt that was written earlier means the same pictures: %s", (_, connected, prompt, expected) => {
   const name = (ids: string) => ids.split(" ").flatMap((id, index) => (id ? reference(id, `Image ${index + 1}`) : []));
   const mentions = mentionsIn(prompt, name(prompt === "Image 1" ? "a" : "a b c"));
-  expect(mentions && relabelWritten(mentions, prompt, name(connected))).toBe(expected);
+  expect(mentions && relabelWritten(mentions, prompt, name(connected), "own")).toBe(expected);
   expect(mentionsIn("a cat", name("a"))).toBeUndefined();
 });

@@ -49,7 +49,9 @@ export function mentionReferences({ node, mode, config, nodes, connections }: Me
 
 /** A prompt that is sent as it was written earlier, with the labels that its references have now. */
 export function withPresentLabels(prompt: string, source: MentionSource): string {
-  const { mentions } = source.node.metadata;
-  const isWritten = mentions?.text.trim() === prompt.trim();
-  return isWritten ? relabelWritten(mentions, prompt, mentionReferences(source)) : prompt;
+  const { id, metadata } = source.node;
+  const { mentions, composerContent } = metadata;
+  if (mentions?.text.trim() !== prompt.trim()) return prompt;
+  const ownId = composerContent === undefined ? id : undefined;
+  return relabelWritten(mentions, prompt, mentionReferences(source), ownId);
 }

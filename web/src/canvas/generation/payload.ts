@@ -1,6 +1,7 @@
 import { prepareAutodlMedia } from "../../generation/adapters/autodl/references.ts";
 import { validateAutodlRequest } from "../../generation/adapters/autodl/request.ts";
 import { prepareFalRequest } from "../../generation/adapters/fal/prepare.ts";
+import { getMediaAdapter } from "../../generation/adapters/registry.ts";
 import { usesPlan } from "../../generation/config/model-config.ts";
 import { getModelName } from "../../generation/config/model-refs.ts";
 import { compressReferenceImages } from "../../generation/references/compress-references.ts";
@@ -110,10 +111,18 @@ function assertTakesFilms(config: AiConfig, mode: GenerationMode): void {
   throw unknownReferences(getModelName(config.model));
 }
 
-/** They leave out the sounds of a film too. That is only told: a shot with a sound is to get its film from any model. */
-export function tellMissingSounds({ host, config }: Run, { context, prepared }: Payload): void {
-  if (context.referenceAudios.length === 0 || prepared || usesPlan(config, "video")) return;
-  host.notify("warning", host.t("canvas.projectPage.audioNotSent"));
+/**
+ * They leave out the sounds of a film too, and some all pictures but the first. That is only told: a shot with a sound is
+ * to get its film from any model.
+ */
+export function tellLeftOut({ host, config, plan }: Run, { context, prepared }: Payload): void {
+  if (prepared || usesPlan(config, "video")) return;
+  if (context.referenceAudios.length > 0) host.notify("warning", host.t("canvas.projectPage.audioNotSent"));
+  const adapter = plan.mode === "remote_task" ? getMediaAdapter(plan.adapterId) : undefined;
+  const isOneSent = adapter?.execution === "remote_task" && adapter.takesOneImage;
+  if (isOneSent && context.referenceImages.length > 1) {
+    host.notify("warning", host.t("canvas.projectPage.firstImageSent"));
+  }
 }
 
 export interface PayloadOptions {

@@ -27,9 +27,15 @@ export function mentionsIn(text: string, references: readonly ComposerReference[
  * The same for a prompt that was written earlier. A label whose node has gone stays where nothing else that was known
  * then has taken it: a new picture in its place is meant by it.
  */
-export function relabelWritten({ nodes }: NonNullable<NodeMetadata["mentions"]>, text: string, now: readonly Named[]) {
+export function relabelWritten(
+  { nodes }: NonNullable<NodeMetadata["mentions"]>,
+  text: string,
+  now: readonly Named[],
+  ownId?: string,
+) {
   const before = Object.entries(nodes).map(([label, nodeId]) => ({ label, nodeId, active: true }));
-  const known = new Set(before.map(({ nodeId }) => nodeId));
+  // A node's own picture takes the first place by itself: who wrote before it came didn't mean it.
+  const known = new Set([ownId, ...before.map(({ nodeId }) => nodeId)]);
   const kept = before.filter(
     ({ label, nodeId }) => !now.some((one) => one.nodeId === nodeId || (one.label === label && known.has(one.nodeId))),
   );

@@ -17,7 +17,7 @@ import { makeFilm, makePicture, makeSound } from "./make-media.ts";
 import { withPresentLabels } from "./mention-references.ts";
 import { drawModels, referencedModels } from "./model-views.ts";
 import { composeNodeRequest } from "./node-request.ts";
-import { type Payload, preparePayload, tellMissingSounds } from "./payload.ts";
+import { type Payload, preparePayload, tellLeftOut } from "./payload.ts";
 import { lacksPlanModels, waitForPlanModels } from "./plan-models.ts";
 import { promptOf, promptToRetry } from "./prompt-text.ts";
 import { composeReferenceContext } from "./reference-context.ts";
@@ -299,7 +299,7 @@ export async function retryNodeGeneration(
     const record = recordOf(retry, payload);
     markWaiting(retry, record);
     onPlaced?.(nodeId);
-    if (mode === "video") tellMissingSounds(retry, payload);
+    if (mode === "video") tellLeftOut(retry, payload);
     if (plan.mode === "remote_task" && mode !== "text") {
       await runLongTasks(retry, payload, { capability: mode, nodeId, itemIds: item ? [item] : undefined });
       return;

@@ -153,6 +153,23 @@ test("taking a reference out takes its mention along; the others keep their pict
   expect(metadata("a")?.prompt).toBe(" over Image 1");
 });
 
+test("the prompt that made a picture names no other one than it did, when its node has fewer", async () => {
+  await show(node("a", "image", { content: PIXEL, prompt: "Image 2 over Image 1" }), [
+    node("sea", "image", { content: PIXEL }),
+  ]);
+  await button("Generate").click();
+  expect(generate).toHaveBeenCalledWith(host(), "a", "image", "over Image 2", expect.anything());
+});
+
+test.each<NodeMetadata>([
+  { prompt: "Image 1 of a series" },
+  { composerContent: "Image 1 of a series", mentions: { text: "Image 1 of a series", nodes: { "Image 1": "copied" } } },
+])("a picture alone keeps all words of its prompt, also when it is a copy: %o", async (metadata) => {
+  await show(node("a", "image", { content: PIXEL, ...metadata }));
+  await button("Generate").click();
+  expect(generate).toHaveBeenCalledWith(host(), "a", "image", "Image 1 of a series", expect.anything());
+});
+
 test("a configuration node says what it misses, and runs with what was composed", async () => {
   await show(node("c", "config", { generationMode: "text" }), [node("sun", "image", { content: PIXEL })]);
   await expect.element(button("Generate text")).toBeDisabled();

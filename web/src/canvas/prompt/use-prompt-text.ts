@@ -8,18 +8,20 @@ import { useCanvas } from "../open/canvas-context.ts";
 
 /**
  * The prompt as it reads with the references of now. A picture was asked for before it took the first place among those
- * of its own node.
+ * of its own node: each label meant the next one, and the last label none that is left.
  */
 function textToStartWith(node: CanvasNode, references: readonly ComposerReference[]): string {
   const text = isEditing(node) ? promptOf(node.metadata) : promptToSendAgain(node.metadata);
   const { mentions } = node.metadata;
   // Sent prompts are trimmed.
-  if (mentions?.text.trim() === text.trim()) return relabelWritten(mentions, text, references);
-  const isFirst = references[0]?.nodeId === node.id;
-  if (!isFirst || node.metadata.composerContent !== undefined) return text;
-  const places = references.slice(1).filter(({ kind }) => kind === "image");
-  const taken = references.filter(({ kind }) => kind === "image").map(({ label }) => label);
-  const before = places.map((reference, index) => ({ ...reference, label: taken[index] ?? reference.label }));
+  const isBefore = references[0]?.nodeId === node.id && node.metadata.composerContent === undefined;
+  if (mentions?.text.trim() === text.trim()) {
+    return relabelWritten(mentions, text, references, isBefore ? node.id : undefined);
+  }
+  const pictures = references.filter(({ kind }) => kind === "image");
+  // Alone, it was made of words: "Image 1" may be some of them.
+  if (!isBefore || pictures.length === 1) return text;
+  const before = pictures.map((picture, index) => ({ ...picture, nodeId: pictures[index + 1]?.nodeId ?? "" }));
   return relabelMentions(text, before, references);
 }
 

@@ -64,6 +64,8 @@ export interface RemoteMediaAdapter extends AdapterIdentity {
   execution: "remote_task";
   /** The service deduplicates submissions that carry the same key, so an unknown outcome may be sent again. */
   idempotentSubmit?: boolean;
+  /** Of several reference pictures only the first is sent, and the user is told. */
+  takesOneImage?: boolean;
   /** Fails when the service would refuse the request for certain. Asked before anything is recorded or sent. */
   validate?(context: AdapterContext): void | Promise<void>;
   /**

@@ -60,6 +60,7 @@ export const geminiVideo: RemoteMediaAdapter = {
   version: 1,
   modality: "video",
   execution: "remote_task",
+  takesOneImage: true,
   async submit(context) {
     const { baseUrl, apiKey, model } = context.config;
     const answer = await askService({

@@ -89,6 +89,7 @@ export const minimaxVideo: RemoteMediaAdapter = {
   version: 1,
   modality: "video",
   execution: "remote_task",
+  takesOneImage: true,
   validate,
   async submit(context) {
     validate(context);

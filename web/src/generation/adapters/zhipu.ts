@@ -111,6 +111,7 @@ function zhipu(
     version: 1,
     modality,
     execution: "remote_task",
+    takesOneImage: modality === "video",
     validate: (context) => void bodyOf(context),
     async submit(context) {
       const { config, signal } = context;

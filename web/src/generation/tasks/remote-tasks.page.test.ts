@@ -123,6 +123,7 @@ function room(key: string, model: Model, channel: ChannelInput = {}, pictures: s
 }
 
 const FILM: Model = { name: "sora-2", capability: "video" };
+const PIXEL = "data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///ywAAAAAAQABAAACAUwAOw==";
 
 test("a film is asked for once, followed through a restart, and kept", async () => {
   const one = room("film", FILM);
@@ -139,6 +140,14 @@ test("a film is asked for once, followed through a restart, and kept", async () 
   const { storageKey = "", status } = one.node().metadata;
   expect(status).toBe("success");
   expect((await getMediaBlob(storageKey))?.type).toBe("video/mp4");
+});
+
+test("a service that takes one picture is handed the first alone", async () => {
+  const one = room("one picture", { name: "hailuo-2.3", capability: "video" }, { provider: "minimax-global" });
+  const submit = vi.spyOn(getMediaAdapter("minimax.video") as RemoteMediaAdapter, "submit");
+  const frame = { name: "frame.gif", type: "image/gif", dataUrl: PIXEL };
+  await one.start({ references: ["first", "last"].map((id) => ({ ...frame, id })) });
+  expect(submit.mock.lastCall?.[0].images).toHaveLength(1);
 });
 
 test("a sign-in page in place of a film is waited out, wherever it stands", async () => {

@@ -83,13 +83,14 @@ async function findChannel({ config, capability }: RemoteGenerationRequest, ref:
 async function buildContext(
   request: RemoteGenerationRequest,
   ref: string,
-  adapterId: string | undefined,
+  adapter: RemoteMediaAdapter | undefined,
 ): Promise<AdapterContext> {
-  const { capability, references = [], audioReferences, videoReferences, signal } = request;
+  const { capability, audioReferences, videoReferences, signal } = request;
+  const references = request.references?.slice(0, adapter?.takesOneImage ? 1 : undefined) ?? [];
   const channel = await findChannel(request, ref);
   const config = withReferenceImageSession(channel.config);
   const given = request.preparedGeneration ?? request.preparedMedia;
-  const prepared = given ?? (adapterId === "autodl.video" ? await prepareMedia(request, ref) : undefined);
+  const prepared = given ?? (adapter?.id === "autodl.video" ? await prepareMedia(request, ref) : undefined);
   return {
     config,
     channelId: channel.channelId,
@@ -186,7 +187,7 @@ export async function startGeneration(desk: TaskDesk, request: RemoteGenerationR
   if (plan.mode === "direct") throw new RequestError(translate("canvas.remoteTask.invalidScripts"));
   const ref = resolveRequestModelName({ config, modality: capability === "audio" ? "speech" : capability });
   const adapter = adapterOf(desk, plan);
-  const context = await buildContext(request, ref, plan.adapterId);
+  const context = await buildContext(request, ref, adapter);
   await adapter?.validate?.(context);
   request.signal?.throwIfAborted();
   assertOrdersOpen();

@@ -5,7 +5,7 @@ import { NODE_TYPE_DEFAULTS } from "../../../project/model/node-types.ts";
 import type { NodeMetadata } from "../../../types/canvas.ts";
 import { createLineageConnections } from "../lineage.ts";
 import { makeFilm } from "../make-media.ts";
-import { type Payload, tellMissingSounds } from "../payload.ts";
+import { type Payload, tellLeftOut } from "../payload.ts";
 import { type Run, updateNode } from "../run.ts";
 import { noteFilmOfFilm } from "../script/note-film.ts";
 import { storedReferenceList } from "../stored-references.ts";
@@ -40,7 +40,7 @@ export async function generateFilm(run: Run, payload: Payload): Promise<void> {
     connect: (from, resultId) => createLineageConnections(from, resultId, host.getNodes(), host.getConnections()),
   });
   noteFilmOfFilm(host, nodeId);
-  tellMissingSounds(run, payload);
+  tellLeftOut(run, payload);
   if (plan.mode === "remote_task") return runLongTasks(run, payload, { capability: "video", nodeId });
   onStarted?.({ nodeId, taskIds: [] });
   const stored = await makeFilm(run, payload, nodeId);

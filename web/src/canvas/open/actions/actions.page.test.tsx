@@ -15,6 +15,7 @@ import { contains } from "../view/spatial-index.ts";
 import { addConnectedNode, addNode, RESULT_GAP } from "./add-node.ts";
 import { captureFrameNode } from "./capture-frame.ts";
 import { changeMetadata, renameNode } from "./change-node.ts";
+import { duplicateNode } from "./duplicate-node.ts";
 import { importFilesIntoNode } from "./import-into-node.ts";
 import { reversePrompt, textToImage } from "./prompt-nodes.ts";
 import { saveNodeToLibrary } from "./save-to-library.ts";
@@ -112,6 +113,13 @@ test("a frame of a film becomes a picture beside it, though from afar the film h
   expect(state().connections).toMatchObject([{ fromNodeId: "Film", toNodeId: picture?.id }]);
   await captureFrameNode(canvas, "Film", "first");
   expect(state().nodes[2]?.position.x).toBe(396);
+});
+
+test("what a prompt calls its own picture is that of the copy in a copy", () => {
+  open([node("i", "image", { mentions: { text: "Image 1", nodes: { "Image 1": "i", "Image 2": "other" } } })]);
+  duplicateNode(canvas, "i");
+  const copy = state().nodes[1];
+  expect(copy?.metadata.mentions?.nodes).toEqual({ "Image 1": copy?.id, "Image 2": "other" });
 });
 
 test("a picture taken out of an open stack stands beside its last column", () => {

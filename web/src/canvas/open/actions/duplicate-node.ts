@@ -10,12 +10,13 @@ const OFFSET = 36;
 export function duplicateNode({ board }: OpenCanvas, id: string): void {
   const source = board.node(id);
   if (!source) return;
+  const copyId = nodeId(source.type);
   const copy: CanvasNode = {
     ...source,
-    id: nodeId(source.type),
+    id: copyId,
     title: `${source.title} Copy`,
     position: { x: source.position.x + OFFSET, y: source.position.y + OFFSET },
-    metadata: copyMetadata(source.metadata),
+    metadata: copyMetadata(source.metadata, new Map([[id, copyId]])),
   };
   board.edit(({ nodes }) => ({ nodes: [...nodes, copy] }));
   selectOnly(board, [copy.id], copy.type === "group" ? null : copy.id);

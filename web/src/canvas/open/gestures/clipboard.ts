@@ -26,8 +26,8 @@ export const originalTitle = (title: string): string => (title.endsWith(COPY) ? 
 const copyTitle = (title: string): string => originalTitle(title) + COPY;
 
 /** A copy has its own life: no run will ever deliver into it, and only what was copied with it belongs to it. */
-export const copyMetadata = (source: NodeMetadata, ids?: ReadonlyMap<string, string>): NodeMetadata =>
-  withoutRun(copyScriptLinks(source, ids));
+export const copyMetadata = (source: NodeMetadata, ids: ReadonlyMap<string, string> = new Map()): NodeMetadata =>
+  renameMentions(withoutRun(copyScriptLinks(source, ids)), ids);
 
 /** False when nothing is selected. */
 export function copySelection({ projectId, board }: OpenCanvas): boolean {
@@ -48,9 +48,11 @@ function renameMentions(metadata: NodeMetadata, ids: ReadonlyMap<string, string>
       const copy = kind === "node" && ids.get(id);
       return copy ? nodeToken(copy) : token;
     });
-  const { prompt, typedPrompt: typed, composerContent } = metadata;
+  const { prompt, typedPrompt: typed, composerContent, mentions } = metadata;
+  const nodes = Object.entries(mentions?.nodes ?? {}).map(([label, id]) => [label, ids.get(id) ?? id] as const);
   return {
     ...metadata,
+    ...(mentions && { mentions: { ...mentions, nodes: Object.fromEntries(nodes) } }),
     ...(prompt && { prompt: rename(prompt) }),
     ...(typed && { typedPrompt: { text: rename(typed.text), sent: rename(typed.sent) } }),
     ...(composerContent && { composerContent: rename(composerContent) }),
@@ -67,7 +69,7 @@ export function copyNodes(
   const [dx, dy] = [centre.x - (left + right) / 2, centre.y - (top + bottom) / 2];
   const ids = new Map(source.nodes.map((node, i) => [node.id, `${node.type}-${now}-${i}-${suffix()}`]));
   const nodes = source.nodes.map((node): CanvasNode => {
-    const { groupId, ...metadata } = renameMentions(copyMetadata(node.metadata, ids), ids);
+    const { groupId, ...metadata } = copyMetadata(node.metadata, ids);
     const newGroup = groupId && ids.get(groupId);
     return {
       ...node,

@@ -54,10 +54,11 @@ test("a dropped connection joins what lies under it before what is near, and nev
 
 test("copies belong to the copied group, keep inner connections and wait for no run", () => {
   const remoteTask = { id: "t", status: "pending", submittedAt: 0 } as const;
+  const mentions = { text: "Image 1", nodes: { "Image 1": "a", "Image 2": "nobody" } };
   const source = {
     nodes: [
       node("g", "group"),
-      node("a", "image", 0, { groupId: "g" }),
+      node("a", "image", 0, { groupId: "g", mentions }),
       node("b Copy", "text", 0, { groupId: "elsewhere", prompt: "@[node:a] @[node:nobody] @[asset:a]" }),
     ],
     connections: [
@@ -69,6 +70,7 @@ test("copies belong to the copied group, keep inner connections and wait for no 
   expect(nodes.map(({ title }) => title)).toEqual(["g Copy", "a Copy", "b Copy"]);
   expect(nodes.map(({ metadata }) => metadata.groupId)).toEqual([undefined, nodes[0]?.id, undefined]);
   expect(nodes[2]?.metadata.prompt).toBe(`@[node:${nodes[1]?.id}] @[node:nobody] @[asset:a]`);
+  expect(nodes[1]?.metadata.mentions?.nodes).toEqual({ "Image 1": nodes[1]?.id, "Image 2": "nobody" });
   expect(nodes[0]?.position).toEqual({ x: 830, y: 880 });
   expect(connections).toMatchObject([{ fromNodeId: nodes[2]?.id, toNodeId: nodes[1]?.id, lineage: true }]);
 

@@ -40,6 +40,7 @@ function hiapi({ modality, result, usesCatalog, build }: Kind): RemoteMediaAdapt
     modality,
     execution: "remote_task",
     idempotentSubmit: true,
+    takesOneImage: modality === "video",
     async validate(context) {
       if (usesCatalog) await waitOnce(context);
       build(context);
