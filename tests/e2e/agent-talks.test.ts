@@ -215,9 +215,15 @@ test("the model learns which node was mentioned and gets the photo; the user see
     await panel().getByTitle("View full image").waitFor();
   };
   await bubble();
+  await idle();
+  await box().click();
+  await page.keyboard.type("Now @3");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Enter");
   await restart();
   await go(canvas);
   await bubble();
+  await expect.poll(() => box().locator("[data-agent-token]").getAttribute("title")).toBe("c.png");
 });
 
 test("a long conversation is summed up, and can still be read", async () => {

@@ -8,6 +8,7 @@ import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { DEFAULT_AI_CONFIG } from "../../generation/config/defaults.ts";
 import { normalizeAiConfig } from "../../generation/config/normalize.ts";
 import { standInUser } from "../../generation/shared/stand-ins.ts";
+import { Questions } from "../../ui/controls/confirm.tsx";
 import { Notices } from "../../ui/controls/notify.tsx";
 import { SettingsDialog } from "./settings-dialog.tsx";
 
@@ -33,6 +34,7 @@ async function openSettings() {
     <QueryClientProvider client={new QueryClient()}>
       <SettingsDialog />
       <Notices />
+      <Questions />
     </QueryClientProvider>,
   );
   useAiConfigStore.getState().openConfigDialog();
@@ -79,6 +81,19 @@ test("a provider is added with its address and key, and its models are chosen fr
       { name: "gpt-image-2", capability: "image" },
     ],
   });
+});
+
+test("Escape asks before it throws away a key that was typed", async () => {
+  await openSettings();
+  await addProvider("Zhipu");
+  const key = page.getByLabelText("API Key");
+  await expect.element(key).toHaveFocus();
+  await userEvent.keyboard("settings-4{Escape}");
+  await expect.element(page.getByRole("alertdialog", { name: "Discard this edit?" })).toBeVisible();
+  await userEvent.keyboard("{Escape}");
+  await expect.element(key).toHaveFocus();
+  await userEvent.keyboard("{Control>}a{/Control}{Delete}{Escape}");
+  await expect.element(key).not.toBeInTheDocument();
 });
 
 test("whoever lacked a key is told so, and is back with models that can be asked once it is saved", async () => {

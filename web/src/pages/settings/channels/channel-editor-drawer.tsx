@@ -9,6 +9,7 @@ import type { CatalogEntry } from "../../../generation/sources/model-catalog.ts"
 import { resolveProviderId } from "../../../lib/providers.ts";
 import type { ApiFormat, Channel } from "../../../types/ai-config.ts";
 import { Button } from "../../../ui/controls/button.tsx";
+import { confirm } from "../../../ui/controls/confirm.tsx";
 import { Dialog, DialogContent, DialogTitle } from "../../../ui/controls/dialog.tsx";
 import { Field } from "../../../ui/controls/field.tsx";
 import { Input } from "../../../ui/controls/input.tsx";
@@ -58,7 +59,17 @@ interface Props {
 
 /** Edits a copy of one channel; nothing is kept before "Save". */
 export function ChannelEditorDrawer({ open, channel, onSave, onClose }: Props) {
+  const { t } = useTranslation();
   const keyField = useRef<HTMLInputElement>(null);
+  const isEdited = useRef(false);
+  const askToClose = async () => {
+    const question = {
+      title: t("canvas.editors.discardTitle"),
+      confirmText: t("canvas.editors.discard"),
+      danger: true,
+    };
+    if (await confirm(question)) onClose();
+  };
   return (
     <Dialog open={open} onOpenChange={(next) => !next && onClose()}>
       <DialogContent
@@ -68,13 +79,25 @@ export function ChannelEditorDrawer({ open, channel, onSave, onClose }: Props) {
         className="mr-0 flex h-full max-h-none w-[min(720px,100vw)] flex-col gap-0 overflow-hidden rounded-none border-y-0 border-r-0 p-0 sm:max-w-none"
         // A press beside the drawer must not throw away a key that was just pasted.
         onPointerDownOutside={(event) => event.preventDefault()}
+        onEscapeKeyDown={(event) => {
+          if (!isEdited.current) return;
+          event.preventDefault();
+          void askToClose();
+        }}
         onOpenAutoFocus={(event) => {
           event.preventDefault();
           keyField.current?.focus();
         }}
       >
         {channel && (
-          <ChannelForm key={channel.id} channel={channel} keyField={keyField} onSave={onSave} onClose={onClose} />
+          <ChannelForm
+            key={channel.id}
+            channel={channel}
+            keyField={keyField}
+            isEdited={isEdited}
+            onSave={onSave}
+            onClose={onClose}
+          />
         )}
       </DialogContent>
     </Dialog>
@@ -84,17 +107,20 @@ export function ChannelEditorDrawer({ open, channel, onSave, onClose }: Props) {
 function ChannelForm({
   channel,
   keyField,
+  isEdited,
   onSave,
   onClose,
 }: {
   channel: Channel;
   keyField: React.RefObject<HTMLInputElement | null>;
+  isEdited: React.RefObject<boolean>;
   onSave: (channel: Channel) => void;
   onClose: () => void;
 }) {
   const { t, language } = useTranslation();
   const queries = useQueryClient();
   const [draft, setDraft] = useState(() => cloneChannel(channel));
+  isEdited.current = JSON.stringify(draft) !== JSON.stringify(channel);
   const [choosing, setChoosing] = useState(false);
   const change = (next: Partial<Channel>) => setDraft((before) => ({ ...before, ...next }));
 
