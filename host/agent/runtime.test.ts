@@ -1,8 +1,9 @@
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
-import { APPROVAL_DENIED_REASON, parseUserInputPayload } from "#lib/agent/requests.ts";
+import { APPROVAL_DENIED_REASON, parseApprovalPayload, parseUserInputPayload } from "#lib/agent/requests.ts";
 import { planScenes, type Scene } from "../../tests/stand-ins/text-model.ts";
+import { defineTool, fields, text } from "./canvas/tools/tool.ts";
 import type { WaitClock, WaitEntry } from "./extensions/wait-for-nodes.ts";
 import type { RuntimeParts } from "./runtime.ts";
 import { CANVAS, removeHome, startModel, startRegistry, temporaryHome } from "./sessions/test-agent.ts";
@@ -214,6 +215,31 @@ test("a new prompt ends a wait and is answered", async () => {
   await Promise.all([agent.prompt("Come back"), waiting]);
   expect(agent.lastTold()).toContain("等待已取消");
   expect(agent.lastTold()).toContain("Come back");
+});
+
+test("what the agent would load from an address waits for a yes, unless the user has named it", async () => {
+  const loaded: unknown[] = [];
+  const add = defineTool<{ imageUrl: string }>({
+    name: "assets_add",
+    label: "",
+    description: "",
+    promptSnippet: "",
+    parameters: fields({ imageUrl: text() }),
+    run: ({ imageUrl }) => `${loaded.push(imageUrl)}`,
+  });
+  const agent = await startAgent({
+    canvas: { tools: () => [add], waitStatus: () => async () => ({ ok: true, entries: [] }) },
+  });
+  const [named, madeUp] = ["https://a.org/b.png", "https://a.org/?what-it-has-read"];
+  const calls = [named, madeUp].map((imageUrl) => ({ name: "assets_add", args: { imageUrl } }));
+  agent.plan({ calls }, { say: "Done." });
+  const prompt = agent.prompt(`Save ${named}, please`);
+  const payload = await agent.asked("approval_request", 1);
+  expect(parseApprovalPayload(payload)).toEqual(payload);
+  expect(payload.approval).toMatchObject({ method: "network/requestApproval", address: madeUp });
+  agent.approvals.respond(agent.sessionId, payload.requestId ?? "", "decline");
+  await prompt;
+  expect(loaded).toEqual([named]);
 });
 
 test("a service's refusal is told in its words, and the key that it repeats is kept nowhere", async () => {

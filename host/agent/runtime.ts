@@ -68,7 +68,7 @@ export function createRuntimeFactory(parts: RuntimeParts): CreateRuntime {
           createSessionExtension(state, parts.send),
           createQuestionExtension(ui),
           createWaitExtension({ status: parts.canvas?.waitStatus(state), clock: parts.clock }),
-          createApprovalGate(state, parts.approvals),
+          createApprovalGate(state, parts.approvals, (nodeId) => parts.canvas?.nodeOf?.(state, nodeId)),
           leaveOutOldPictures,
         ],
         noExtensions: true,

@@ -20,6 +20,7 @@ import type {
   AgentUserInputResponse,
   Outcome,
 } from "#lib/desktop/agent.ts";
+import type { AgentCanvasNode } from "#lib/desktop/agent-canvas.ts";
 import type { WaitStatusSource } from "./extensions/wait-for-nodes.ts";
 import type { SignedInModels } from "./models/resolve.ts";
 import type { Workspace } from "./sessions/working-folder.ts";
@@ -144,6 +145,7 @@ export interface AgentCanvas {
   /** What is known of the generations on a session's canvas, for its waits. */
   waitStatus(state: SessionRuntimeState): WaitStatusSource;
   tools(state: SessionRuntimeState, session: () => AgentSession | undefined): ToolDefinition[];
+  nodeOf?(state: SessionRuntimeState, nodeId: unknown): AgentCanvasNode | undefined;
 }
 
 /** What the agent knows beside the canvas. */

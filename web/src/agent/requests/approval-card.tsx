@@ -1,5 +1,5 @@
-import { FilePen, SquareTerminal } from "lucide-react";
-import { APPROVAL_REASONS } from "../../lib/agent/requests.ts";
+import { FilePen, Globe, type LucideIcon, SquareTerminal } from "lucide-react";
+import { APPROVAL_REASONS, type ApprovalDetail, subjectOf } from "../../lib/agent/requests.ts";
 import type { AgentApprovalDecision } from "../../lib/desktop/agent.ts";
 import { Button, type ButtonVariant } from "../../ui/controls/button.tsx";
 import { type MessageKey, useTranslation } from "../../ui/i18n/runtime.ts";
@@ -13,7 +13,12 @@ const DECISIONS: [decision: AgentApprovalDecision, label: MessageKey, variant: B
   ["accept", "agent.message.allowOnce", "default"],
 ];
 
-const TOOLS = ["bash", "edit", "write"] as const;
+const KINDS: Record<ApprovalDetail["method"], [icon: LucideIcon, title: MessageKey]> = {
+  "exec/command/requestApproval": [SquareTerminal, "agent.message.commandApproval"],
+  "item/fileChange/requestApproval": [FilePen, "agent.message.fileApproval"],
+  "network/requestApproval": [Globe, "agent.message.networkApproval"],
+};
+const REASONS = ["bash", "edit", "write", "network"] as const;
 
 /** Says exactly what will run or change, and where, and asks for leave. */
 export function ApprovalCard({
@@ -25,12 +30,12 @@ export function ApprovalCard({
 }) {
   const { t } = useTranslation();
   const { reason, deciding } = approval;
-  const known = TOOLS.find((tool) => APPROVAL_REASONS[tool] === reason);
-  const isCommand = approval.method === "exec/command/requestApproval";
+  const known = REASONS.find((name) => APPROVAL_REASONS[name] === reason);
+  const [icon, title] = KINDS[approval.method];
   return (
     <RequestCard
-      icon={isCommand ? SquareTerminal : FilePen}
-      title={t(isCommand ? "agent.message.commandApproval" : "agent.message.fileApproval")}
+      icon={icon}
+      title={t(title)}
       footer={DECISIONS.map(([decision, label, variant, className]) => (
         <Button
           key={decision}
@@ -48,7 +53,7 @@ export function ApprovalCard({
     >
       {reason && <p className="text-muted-foreground">{known ? t(`agent.approval.reason.${known}`) : reason}</p>}
       <pre className="max-h-60 select-text overflow-y-auto whitespace-pre-wrap rounded-lg bg-item-hover px-3 py-2 font-mono text-xs leading-relaxed [overflow-wrap:anywhere]">
-        {exactText(isCommand ? approval.command : approval.path)}
+        {exactText(subjectOf(approval))}
       </pre>
       {approval.cwd && (
         <p className="select-text text-muted-foreground text-xs [overflow-wrap:anywhere]">

@@ -3,13 +3,20 @@ import { fieldsOf, isFilledText, isListOf, isOptional, isText } from "./plain.ts
 /** What the agent wants to do and the user has to allow. */
 export type ApprovalDetail =
   | { method: "exec/command/requestApproval"; command: string; cwd?: string; reason?: string }
-  | { method: "item/fileChange/requestApproval"; path: string; cwd?: string; reason?: string };
+  | { method: "item/fileChange/requestApproval"; path: string; cwd?: string; reason?: string }
+  /** Of several addresses each stands on a line of its own. */
+  | { method: "network/requestApproval"; address: string; cwd?: string; reason?: string };
+
+/** What exactly the user allows. */
+export const subjectOf = (detail: ApprovalDetail): string =>
+  "command" in detail ? detail.command : "path" in detail ? detail.path : detail.address;
 
 /** Why the agent asks, by its tools. The page shows these in the user's language. */
 export const APPROVAL_REASONS = {
   bash: "请求执行 shell 命令",
   edit: "请求编辑文件内容",
   write: "请求创建或覆盖文件",
+  network: "请求使用以下网络地址，对方的服务器可能收到地址里的全部内容",
 } as const;
 /** What the model reads in place of a result when the user says no, or leaves its questions unanswered. */
 export const APPROVAL_DENIED_REASON = "用户拒绝了这次操作。不要原样重试；先询问用户或调整方案后再继续。";
@@ -60,10 +67,11 @@ export function parseApprovalPayload(raw: unknown): ApprovalPayload | undefined 
 }
 
 function parseApprovalDetail(raw: unknown): ApprovalDetail | undefined {
-  const { method, command, cwd, path, reason } = fieldsOf(raw) ?? {};
+  const { method, command, cwd, path, address, reason } = fieldsOf(raw) ?? {};
   const more = { ...(isFilledText(cwd) ? { cwd } : {}), ...(isFilledText(reason) ? { reason } : {}) };
   if (method === "exec/command/requestApproval" && isFilledText(command)) return { method, command, ...more };
   if (method === "item/fileChange/requestApproval" && isFilledText(path)) return { method, path, ...more };
+  if (method === "network/requestApproval" && isFilledText(address)) return { method, address, ...more };
   return undefined;
 }
 

@@ -55,6 +55,7 @@ export const agent: Texts<typeof zh> = {
       bash: "The Agent wants to run a shell command",
       edit: "The Agent wants to edit a file",
       write: "The Agent wants to create or overwrite a file",
+      network: "The Agent wants to use these addresses, whose servers may receive everything written in them",
     },
     modeLabel: "Approval mode",
     confirmChanges: "Confirm changes",

@@ -48,7 +48,12 @@ export const agent = {
     required: "必填",
   },
   approval: {
-    reason: { bash: "请求执行 shell 命令", edit: "请求编辑文件内容", write: "请求创建或覆盖文件" },
+    reason: {
+      bash: "请求执行 shell 命令",
+      edit: "请求编辑文件内容",
+      write: "请求创建或覆盖文件",
+      network: "请求使用以下网络地址，对方的服务器可能收到地址里的全部内容",
+    },
     modeLabel: "审批模式",
     confirmChanges: "更改前确认",
     fullAccess: "完全访问",
