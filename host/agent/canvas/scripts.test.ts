@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { AGENT, type AgentModelEntry, type AgentScriptEntity } from "#lib/desktop/agent.ts";
 import type { AgentCanvasNode } from "#lib/desktop/agent-canvas.ts";
+import { buildShotVideoPrompt } from "#lib/script/prompts.ts";
 import { createDefaultScript, createScriptShot } from "#lib/script/record.ts";
 import type { ScriptShot } from "../../../web/src/types/script.ts";
 import { CANVAS } from "../sessions/test-agent.ts";
@@ -76,7 +77,7 @@ test("a new script comes with its brief, also when a reference has gone; an old 
   ]);
   expect(reused).toContain("镜头数量：7");
   // Whom the user has saved he finds as he wrote them.
-  expect(reused).toMatch(/只传 scriptNodeId、group 和 name.*\n- Mia（group=character）：Short hair\n第二步/);
+  expect(reused).toMatch(/\n- Mia（group=character，还空着：role、consistency、imagePrompt）：Short hair\n第二步/);
   expect(await write({ nodeId: "p" })).toBe("节点 p 不是脚本节点，无法复用");
   expect(sent()).toEqual([]);
   // One that the user has just added keeps nothing yet.
@@ -195,6 +196,35 @@ test("one shot changes where it was told to, with the canvas's sounds", async ()
   const added = await call("canvas_script_add_shot", { nodeId: "s", description: "D".repeat(50), duration: -3 });
   expect(added).toBe(`已追加镜头（描述：${"D".repeat(40)}…）`);
   expect(sent()[0]?.shot).toMatchObject({ duration: 0, origin: "manual", composed: false });
+});
+
+test("the words and sounds of a film outlive a change of their shot, but not the user's yes to them", async () => {
+  const kept = { finalPrompt: "by hand", dialogueAudio: { name: "voice", storageKey: "k" } };
+  const own = shot("b", { mood: "calm", composed: true });
+  tellScript([
+    shot("a", { ...own, ...kept, shotId: "a", entityRefs: ["ent_Mia"] }),
+    { ...own, finalPrompt: buildShotVideoPrompt(own, [], "") },
+  ]);
+  const update = (shotId: string, args: object) => call("canvas_script_update_shot", { nodeId: "s", shotId, ...args });
+  for (const same of [{ mood: "calm", entityRefs: ["Mia"] }, { storyboardPrompt: "still" }]) {
+    expect(await update("a", same)).not.toContain("finalPrompt");
+    expect(sent()[0]?.shot).toMatchObject({ ...kept, composed: true });
+  }
+  for (const other of [{ mood: "wild" }, { entityRefs: ["Leo"] }]) {
+    expect(await update("a", other)).toContain("finalPrompt 仍是改动前的");
+    expect(sent()[0]?.shot).toMatchObject({ ...kept, composed: false });
+  }
+  // What the page has put together itself it puts together anew.
+  expect(await update("b", { mood: "wild" })).toBe("已更新镜头 b");
+  const anew = { finalPrompt: undefined, composed: false };
+  expect(sent()[0]?.shot).toMatchObject(anew);
+  const shots = [{ mood: "wild", dialogue: "Other words" }, { mood: "wild" }];
+  const replaced = await call("canvas_script_replace_shots", { nodeId: "s", shots });
+  expect(replaced).toMatch(/finalPrompt 仍是改动前的.*音频仍是旧的.*：a$/);
+  expect(sent()[0]?.shots).toEqual([
+    expect.objectContaining({ ...kept, composed: false }),
+    expect.not.objectContaining({ finalPrompt: expect.anything() }),
+  ]);
 });
 
 test("compiled prompts are written where there are any, and the others are named", async () => {

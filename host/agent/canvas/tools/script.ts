@@ -118,12 +118,19 @@ function summaryOf(settings: object | undefined, head: string): string {
   return items.length > 0 ? `${head}：${items.join(", ")}。` : "";
 }
 
+const DESCRIBED = ["role", "appearance", "consistency", "imagePrompt"] as const;
+
 /** What a model doesn't see it makes up, over what the user has written. */
 const castLine = (cast: readonly AgentScriptEntity[] = []) =>
   cast.length > 0 &&
   [
-    "项目里已经保存了以下资产。用到它们时，canvas_script_asset 只传 scriptNodeId、group 和 name：再传 role、appearance、consistency 或 imagePrompt，会覆盖用户写好的内容。",
-    ...cast.map(({ group, name, appearance }) => `- ${name}（group=${group}）${appearance ? `：${appearance}` : ""}`),
+    "项目里已经保存了以下资产。用到它们时，canvas_script_asset 只传 scriptNodeId、group、name 和还空着的字段：再传其他字段，会覆盖用户写好的内容。",
+    ...cast.map((entity) => {
+      const empty = DESCRIBED.filter((field) => !entity[field]?.trim());
+      const { group, name, appearance } = entity;
+      const missing = empty.length > 0 ? `，还空着：${empty.join("、")}` : "";
+      return `- ${name}（group=${group}${missing}）${appearance ? `：${appearance}` : ""}`;
+    }),
   ].join("\n");
 
 const STORYBOARD_FIRST =

@@ -1,7 +1,10 @@
+import { isDeepStrictEqual } from "node:util";
 import type { AgentCanvasOp } from "#lib/desktop/agent-canvas.ts";
+import { buildShotVideoPrompt } from "#lib/script/prompts.ts";
 import { createScriptShot } from "#lib/script/record.ts";
-import type { ScriptShot, ShotAudioRef } from "../../../../web/src/types/script.ts";
-import { resolveEntityNames } from "./script-assets.ts";
+import type { ScriptRecord, ScriptShot, ShotAudioRef } from "../../../../web/src/types/script.ts";
+import { given } from "./editing.ts";
+import { entitiesOf, resolveEntityNames } from "./script-assets.ts";
 import { findScript } from "./script-node.ts";
 import { type CanvasTools, defineTool, fields, listOf, number, outcomeText, text } from "./tool.ts";
 
@@ -33,14 +36,27 @@ function readShot({ description, duration, ...said }: ShotArguments): Partial<Sc
   };
 }
 
+/** What a film is made of. A key frame has a prompt of its own, and changes no film before it is made anew. */
+const FILMED = [
+  ...TEXTS.filter((name) => name !== "storyboardPrompt"),
+  ...(["description", "duration", "entityRefs", "sfxAudio", "dialogueAudio"] as const),
+];
+
 export function createShotTools(tools: CanvasTools) {
   const send = async (ops: readonly AgentCanvasOp[], applied: string) => outcomeText(await tools.emit(ops), applied);
 
-  const shotsOf = (nodeId: string, purpose = "无法操作分镜") => {
+  const scriptOf = (nodeId: string, purpose = "无法操作分镜") => {
     const script = findScript(tools, nodeId);
     if (script === "no node") return `脚本节点 ${nodeId} 不存在`;
-    return script === "no script" ? `节点 ${nodeId} 不是脚本节点，${purpose}` : script.output;
+    return script === "no script" ? `节点 ${nodeId} 不是脚本节点，${purpose}` : script;
   };
+
+  /** The prompt that outlives a change of its shot. One that the page had put together is put together anew there. */
+  function writtenPrompt({ entityIds, globalStyle, template }: ScriptRecord, shot: ScriptShot): string | undefined {
+    const cast = entitiesOf(tools)?.filter(({ id }) => entityIds.includes(id)) ?? [];
+    const own = buildShotVideoPrompt(shot, cast, globalStyle, template);
+    return shot.finalPrompt === own ? undefined : shot.finalPrompt;
+  }
 
   /** The sounds of a shot by the canvas's audio nodes. An empty id takes the sound away. */
   function readSounds(args: SoundArguments): Partial<ScriptShot> | string {
@@ -74,9 +90,9 @@ export function createShotTools(tools: CanvasTools) {
     const { ids } = resolved;
     const ops = named
       .filter((shot) => shot.names.length > 0)
-      .map((shot): AgentCanvasOp => {
+      .map((shot) => {
         const entityIds = ids && shot.names.flatMap((name) => ids.get(name) ?? []);
-        return { type: "script_resolve_shot_refs", nodeId, ...shot, ...(entityIds && { entityIds }) };
+        return { type: "script_resolve_shot_refs" as const, nodeId, ...shot, ...(entityIds && { entityIds }) };
       });
     return { ops, list: names.length > 0 ? `引用实体：${names.join("、")}` : "" };
   }
@@ -90,9 +106,9 @@ export function createShotTools(tools: CanvasTools) {
       parameters: fields({ nodeId: text(), shotId: text(), ...SHOT_WITH_SOUNDS }, ["nodeId", "shotId"]),
       changes: true,
       run({ nodeId, shotId, ...args }) {
-        const output = shotsOf(nodeId);
-        if (typeof output === "string") return output;
-        const shot = output.shots.find((one) => one.shotId === shotId);
+        const script = scriptOf(nodeId);
+        if (typeof script === "string") return script;
+        const shot = script.output.shots.find((one) => one.shotId === shotId);
         if (!shot) return `未找到镜头 ${shotId}（节点 ${nodeId}）`;
         const sounds = readSounds(args);
         if (typeof sounds === "string") return sounds;
@@ -105,9 +121,13 @@ export function createShotTools(tools: CanvasTools) {
           ...shot.descriptionRich.filter(({ t }) => t === "ref"),
         ];
         const changed = { ...shot, ...said, ...sounds, ...(runs && { descriptionRich: runs }) };
+        const [bound] = references.ops;
+        const filmed = { ...changed, ...(bound && { entityRefs: bound.entityIds }) };
+        const isSameFilm = FILMED.every((field) => isDeepStrictEqual(filmed[field], shot[field]));
+        const draft = isSameFilm ? undefined : { finalPrompt: writtenPrompt(script, shot), composed: false };
         return send(
-          [{ type: "script_upsert_shot", nodeId, shot: changed }, ...references.ops],
-          `已更新镜头 ${shotId}${references.list && `（${references.list}）`}`,
+          [{ type: "script_upsert_shot", nodeId, shot: { ...changed, ...draft } }, ...references.ops],
+          `已更新镜头 ${shotId}${references.list && `（${references.list}）`}${draft?.finalPrompt ? OLD_PROMPT : ""}`,
         );
       },
     }),
@@ -120,8 +140,8 @@ export function createShotTools(tools: CanvasTools) {
       parameters: fields({ nodeId: text(), ...SHOT_WITH_SOUNDS }, ["nodeId"]),
       changes: true,
       run({ nodeId, ...args }) {
-        const output = shotsOf(nodeId);
-        if (typeof output === "string") return output;
+        const script = scriptOf(nodeId);
+        if (typeof script === "string") return script;
         const sounds = readSounds(args);
         if (typeof sounds === "string") return sounds;
         const shot = createScriptShot(0, { origin: "manual", ...readShot(args), ...sounds });
@@ -142,8 +162,8 @@ export function createShotTools(tools: CanvasTools) {
       parameters: fields({ nodeId: text(), shotId: text() }, ["nodeId", "shotId"]),
       changes: true,
       run({ nodeId, shotId }) {
-        const output = shotsOf(nodeId);
-        if (typeof output === "string") return output;
+        const script = scriptOf(nodeId);
+        if (typeof script === "string") return script;
         return send([{ type: "script_delete_shot", nodeId, shotId }], `已删除镜头 ${shotId}`);
       },
     }),
@@ -151,7 +171,7 @@ export function createShotTools(tools: CanvasTools) {
     replace: defineTool<{ nodeId: string; shots: Replacement[] }>({
       name: "canvas_script_replace_shots",
       label: "替换分镜",
-      description: `整体替换脚本节点的全部镜头（清空现有镜头后写入新列表）。每次调用都写入完整的创作结果；要保留部分旧镜头，先用 canvas_get_state 读取并合并进 shots。改进已有脚本时，逐镜传 replacesShotId=旧 shotId 延续镜头身份，该镜头已生成的分镜图和视频映射会保留；镜头顺序有变时必须逐镜传；镜头数量和顺序完全一致时可全部不传，系统按位沿用。镜头支持 storyboardPrompt（静态关键帧提示词，进行中的瞬间，无运镜和声音；${SENT_AS_IS}；空文本表示未设置）。entityRefs 为${ENTITY_NAMES}。`,
+      description: `整体替换脚本节点的全部镜头（清空现有镜头后写入新列表）。每次调用都写入完整的创作结果；要保留部分旧镜头，先用 canvas_get_state 读取并合并进 shots。改进已有脚本时，逐镜传 replacesShotId=旧 shotId 延续镜头身份，该镜头的音频、finalPrompt（退回草稿）以及已生成的分镜图和视频映射会保留；镜头顺序有变时必须逐镜传；镜头数量和顺序完全一致时可全部不传，系统按位沿用。镜头支持 storyboardPrompt（静态关键帧提示词，进行中的瞬间，无运镜和声音；${SENT_AS_IS}；空文本表示未设置）。entityRefs 为${ENTITY_NAMES}。`,
       promptSnippet: "一次性替换脚本节点全部分镜（整批写入，含实体名称引用；迭代时回带 replacesShotId 延续镜头身份）。",
       parameters: fields(
         { nodeId: text(), shots: listOf(fields({ ...SHOT, replacesShotId: text() }), { maxItems: MOST_SHOTS }) },
@@ -159,16 +179,20 @@ export function createShotTools(tools: CanvasTools) {
       ),
       changes: true,
       run({ nodeId, shots: wanted }) {
-        const output = shotsOf(nodeId, "无法写入分镜");
-        if (typeof output === "string") return output;
+        const script = scriptOf(nodeId, "无法写入分镜");
+        if (typeof script === "string") return script;
+        const { output } = script;
         if (wanted.length === 0 && output.status === "generating") {
           return "生成中的脚本节点不接受空分镜：请写入完整镜头列表（或等我方解除生成态后再操作）";
         }
         const kept = keepShotIds(wanted, output.shots);
         if (typeof kept === "string") return kept;
         const shots = wanted.map((said, index) => {
-          const shotId = kept[index];
-          return createScriptShot(index + 1, { origin: "manual", ...readShot(said), ...(shotId && { shotId }) });
+          const old = output.shots.find(({ shotId }) => shotId === kept[index]);
+          const { shotId, sfxAudio, dialogueAudio } = old ?? {};
+          // Whoever replaces shots can't say these.
+          const carried = given({ shotId, sfxAudio, dialogueAudio, finalPrompt: old && writtenPrompt(script, old) });
+          return createScriptShot(index + 1, { origin: "manual", ...readShot(said), ...carried });
         });
         const references = refer(
           nodeId,
@@ -176,10 +200,17 @@ export function createShotTools(tools: CanvasTools) {
         );
         if (typeof references === "string") return references;
         const carried = kept.filter(Boolean).length;
+        const old = shots.some(({ finalPrompt }) => finalPrompt) ? OLD_PROMPT : "";
+        const voiced = shots.filter((shot) => {
+          const before = output.shots.find(({ shotId }) => shotId === shot.shotId);
+          const isOther = (text: "sfx" | "dialogue") => shot[`${text}Audio`] && shot[text] !== before?.[text];
+          return isOther("sfx") || isOther("dialogue");
+        });
+        const sounds = voiced.length > 0 ? `${OLD_SOUNDS}${voiced.map(({ shotId }) => shotId).join("、")}` : "";
         const details = [`共 ${shots.length} 条`, carried > 0 && `沿用 ${carried} 条旧镜头身份`, references.list];
         return send(
           [{ type: "script_replace_shots", nodeId, shots }, ...references.ops],
-          `已替换脚本节点 ${nodeId} 全部分镜（${details.filter(Boolean).join("，")}）。镜头已写入，生成态将由系统解除`,
+          `已替换脚本节点 ${nodeId} 全部分镜（${details.filter(Boolean).join("，")}）。镜头已写入，生成态将由系统解除${old}${sounds}`,
         );
       },
     }),
@@ -192,8 +223,8 @@ export function createShotTools(tools: CanvasTools) {
       parameters: fields({ nodeId: text(), shotIds: listOf(text()) }, ["nodeId", "shotIds"]),
       changes: true,
       run({ nodeId, shotIds }) {
-        const output = shotsOf(nodeId);
-        if (typeof output === "string") return output;
+        const script = scriptOf(nodeId);
+        if (typeof script === "string") return script;
         return send([{ type: "script_reorder_shots", nodeId, shotIds }], `已重排 ${shotIds.length} 条镜头`);
       },
     }),
@@ -215,6 +246,12 @@ function keepShotIds(wanted: readonly Replacement[], old: readonly ScriptShot[])
   }
   return named;
 }
+
+const OLD_PROMPT =
+  "。finalPrompt 仍是改动前的，已退回草稿：用 canvas_script_compile_prompts 按新内容改写，再由用户确认";
+
+const OLD_SOUNDS =
+  "。这些镜头的台词或音效文字已变，音频仍是旧的；不再适用时用 canvas_script_update_shot 更换，或传空文本清除：";
 
 /** Of the prompt of a key frame. */
 export const SENT_AS_IS = "原样发给生图模型，要写出画风和每个人物的名字、外貌";

@@ -16,7 +16,7 @@ import { deletionRefusal } from "./paid-work.ts";
 import { createTurns } from "./queue.ts";
 import { showNewNodes } from "./show-made.ts";
 import { startGeneration, startStoryboard } from "./start-run.ts";
-import { guardUsersText, USER_IS_WRITING } from "./users-text.ts";
+import { guardUsersText, isUnread, USER_IS_WRITING } from "./users-text.ts";
 
 interface Entry {
   value: unknown;
@@ -68,7 +68,12 @@ async function carryOut(host: CanvasHost, entries: readonly Entry[], askedAt?: n
 
   const show = askedAt === undefined ? () => {} : showNewNodes(host, askedAt);
   const projectId = host.projectId();
-  answer(left("script_entity_upsert"), (op) => upsertEntity(projectId, op));
+  const isNews = (entityId: string) => askedAt !== undefined && isUnread(canvasId, entityId);
+  answer(left("script_entity_upsert"), (op) => upsertEntity(projectId, op, isNews));
+  // The picture of a character would be made, and paid for, after the words that were just refused.
+  if (entries.some(({ outcome }) => outcome?.reason === USER_IS_WRITING)) {
+    answer(left("add_node", "connect_nodes", ...RUNS), () => skipped(USER_IS_WRITING));
+  }
   const later = left(...RUNS, "script_assign_entity_ref");
   const now = entries.filter((entry) => !entry.outcome && !later.includes(entry));
   if (now.length > 0) layOut(host, now, askedAt);

@@ -8,6 +8,7 @@ import type { RichTextRun, ScriptRecord, ScriptShot } from "../../types/script.t
 import { notify } from "../../ui/controls/notify.tsx";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { applied, idText, invalid, missingNode, type OpOutcome, skipped } from "./outcome.ts";
+import { USER_IS_WRITING } from "./users-text.ts";
 
 // The characters, scenes and props of a project, as operations change and use them.
 
@@ -27,13 +28,23 @@ export async function areEntitiesRead(): Promise<boolean> {
   return isRead();
 }
 
-export function upsertEntity(projectId: string, { entity }: CanvasOp): OpOutcome {
+const WORDS = ["name", "role", "appearance", "consistency", "imagePrompt"] as const;
+
+/** `isNews` tells whether the user has changed an entity since the agent has read of it. */
+export function upsertEntity(projectId: string, { entity }: CanvasOp, isNews: (id: string) => boolean): OpOutcome {
   const { refs, ...fields } = readEntityFields(entity);
   const { entities, entitiesByProject, upsertEntity: upsert } = useScriptEntityStore.getState();
   const found = entities.find(({ id }) => id === fields.id);
   const name = fields.name?.trim() || found?.name;
   if (!name) return invalid("script_entity_upsert.entity 缺少 name");
   if (found && !entitiesByProject(projectId).includes(found)) return skipped(`实体不属于当前项目：${found.id}`);
+  if (
+    found &&
+    isNews(found.id) &&
+    WORDS.some((key) => found[key]?.trim() && fields[key] !== undefined && fields[key] !== found[key])
+  ) {
+    return skipped(USER_IS_WRITING);
+  }
   upsert({ ...fields, ...(refs && { refs }), name, group: fields.group ?? found?.group ?? "item", projectId });
   return applied();
 }

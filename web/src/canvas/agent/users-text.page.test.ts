@@ -4,12 +4,13 @@ import { registerBuiltinNodeTypes } from "../../project/model/builtin-node-types
 import { createCanvasNode } from "../../project/model/node-factory.ts";
 import { scriptOf, withScript } from "../../project/model/script-node.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
+import { useScriptEntityStore } from "../../project/store/script-entity-store.ts";
 import type { ScriptShot } from "../../types/script.ts";
 import { writeText } from "../open/actions/change-node.ts";
 import { lentCanvas } from "../open/canvas-host.ts";
 import { type CanvasSession, openSession } from "../open/canvas-session.ts";
 import { applyAgentOps } from "./apply-agent-ops.ts";
-import { noteRead } from "./users-text.ts";
+import { noteRead, noteSaved } from "./users-text.ts";
 
 beforeAll(registerBuiltinNodeTypes);
 
@@ -59,6 +60,30 @@ test("the agent leaves a text alone in which the user writes, until it has read 
   const [late] = await applyAgentOps(canvasId, [write], askedAt);
   expect(late?.reason, "asked before he wrote it").toEqual(isWriting);
   expect(await apply(write)).toEqual(["applied"]);
+});
+
+test("what the user has said about a character stands until the agent has read it, and no picture shows another", async () => {
+  const { upsertEntity, mergeEntities } = useScriptEntityStore.getState();
+  const projectId = useProjectStore.getState().projects[0]?.id ?? "";
+  const id = upsertEntity({ projectId, group: "character", name: "Mia", appearance: "short hair" });
+  const said = (entity: object) => ({ type: "script_entity_upsert", entity: { id, ...entity } });
+  const write = said({ name: "Mia", appearance: "long hair" });
+  const picture = [
+    { type: "script_bind_entity", nodeId: "script", entityId: id },
+    { type: "add_node", id: "picture", nodeType: "image" },
+    { type: "run_generation", nodeId: "picture", mode: "image", prompt: "long hair" },
+  ];
+  const asked = async (...ops: object[]) =>
+    (await applyAgentOps(canvasId, ops, 0)).map(({ status, reason }) => (status === "applied" ? status : reason));
+  noteSaved(id);
+  expect(await asked(write, ...picture)).toEqual([isWriting, "applied", isWriting, isWriting]);
+  expect(await asked(write, said({ appearance: "short hair" }))).toEqual([isWriting, "applied"]);
+  expect(board().node("picture")).toBeUndefined();
+  // What he has left blank is free.
+  expect(await asked(said({ name: "Mia", role: "lead" }))).toEqual(["applied"]);
+  noteRead(canvasId, performance.now());
+  expect(await asked(write, write)).toEqual(["applied", "applied"]);
+  mergeEntities(() => []);
 });
 
 test("of a script's shots only the text that the user writes is left alone", async () => {

@@ -18,15 +18,17 @@ export function shotHeader({ shotSize, angle, movement = "", duration, mood }: H
   return parts.length > 0 ? `【${parts.join(" · ")}】` : "";
 }
 
+type Named = Pick<ScriptEntity, "id" | "group" | "name">;
+
 /** The entities of a shot as prompts name them, without those that are gone. */
-export const entityTags = ({ entityRefs }: Pick<ScriptShot, "entityRefs">, entities: readonly ScriptEntity[]) =>
+export const entityTags = ({ entityRefs }: Pick<ScriptShot, "entityRefs">, entities: readonly Named[]) =>
   entityRefs.flatMap((id) => {
     const entity = entities.find((one) => one.id === id);
     return entity ? [`[${GROUP_LABEL[entity.group]}:${entity.name}]`] : [];
   });
 
 /** The description with the names that its characters have now; as it was written when one of them is gone. */
-function describedNow(shot: ScriptShot, entities: readonly ScriptEntity[]): string {
+function describedNow(shot: ScriptShot, entities: readonly Named[]): string {
   const { descriptionRich, description } = shot;
   const nameOf = (entityId: string) => entities.find(({ id }) => id === entityId)?.name;
   const isWhole = descriptionRich.every((run) => run.t === "text" || nameOf(run.entityId));
@@ -37,7 +39,7 @@ function describedNow(shot: ScriptShot, entities: readonly ScriptEntity[]): stri
 /** What the film of a shot is made from until the user says it in other words. */
 export function buildShotVideoPrompt(
   shot: ScriptShot,
-  entities: readonly ScriptEntity[],
+  entities: readonly Named[],
   globalStyle: string,
   { storyboardFirst = false }: { storyboardFirst?: boolean } = {},
 ): string {

@@ -1,4 +1,5 @@
 import { useRef, useState } from "react";
+import { noteSaved } from "../../canvas/agent/users-text.ts";
 import { keepUnfinished, readUnfinished } from "../../lib/storage/unfinished.ts";
 import { useScriptEntityStore } from "../../project/store/script-entity-store.ts";
 import type { ScriptEntityGroup } from "../../types/script.ts";
@@ -60,7 +61,9 @@ export function EntityDrawer({ entityId, group, onKeep, onClose }: EntityDrawerP
       nameField.current?.focus();
       return;
     }
-    onKeep(keepDraft(host.projectId(), draft, entity?.id));
+    const keptId = keepDraft(host.projectId(), draft, entity?.id);
+    if (isEdited) noteSaved(keptId);
+    onKeep(keptId);
     close();
   };
   const askToClose = async () => {
