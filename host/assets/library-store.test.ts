@@ -73,8 +73,8 @@ test("the move of an older list is marked once; a library of another scope is le
 
   const path = join(folder, ".lumavane/assets.json");
   await writeFile(path, '{"app":"lumavane","version":1,"assets":[]}');
-  for (const call of [store.list(), store.write(note), store.markLegacyMigrated()]) {
-    await expect(call).rejects.toThrow(`素材索引版本不受支持，拒绝覆盖：${path}`);
+  for (const call of [() => store.list(), () => store.write(note), () => store.markLegacyMigrated()]) {
+    await expect(call()).rejects.toThrow(`素材索引版本不受支持，拒绝覆盖：${path}`);
   }
   expect(await readFile(path, "utf8")).toBe('{"app":"lumavane","version":1,"assets":[]}');
 });
