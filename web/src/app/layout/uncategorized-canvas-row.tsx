@@ -1,6 +1,7 @@
 import { Ellipsis, Frame, Trash2 } from "lucide-react";
 import { Link, useNavigate } from "react-router";
 import { isAgentBusyOn, useAgentSessionsStore } from "../../agent/state/sessions-store.ts";
+import { useAssetLibraryStore } from "../../generation/library/asset-library-store.ts";
 import { HOME_PROJECT_ID } from "../../project/store/project-records.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { cn } from "../../ui/controls/cn.ts";
@@ -57,6 +58,7 @@ export function UncategorizedCanvasRow({
     });
     if (!confirmed) return;
     useProjectStore.getState().deleteCanvas(HOME_PROJECT_ID, canvas.id, { allowLast: true });
+    useAssetLibraryStore.getState().cleanupImages();
     notify("success", t("canvas.canvas.deleted"));
     if (current) leave("/");
   };

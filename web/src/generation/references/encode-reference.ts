@@ -35,7 +35,9 @@ const pixelsOf = async (file: Blob): Promise<Blob> =>
 /** One picture as services take it for a reference. */
 export async function encodeReferenceImage(file: Blob): Promise<Blob> {
   const blob = await pixelsOf(file);
-  return hasWorkers() ? ((await inWorker({ blob, purpose: "reference" })) as Blob) : normalizeReferenceImage(blob);
+  const here = () => normalizeReferenceImage(blob);
+  // On a web site that was updated since the page was loaded, the worker's code is gone.
+  return hasWorkers() ? ((await inWorker({ blob, purpose: "reference" }).catch(here)) as Blob) : here();
 }
 
 /** One picture as a model looks at it. */

@@ -1,5 +1,4 @@
 const ANSWER_MS = 500;
-const HERE = "here";
 
 /**
  * Whose turn it is where pages have no locks, which is without HTTPS: the tabs ask one another. A tab asks with the
@@ -14,9 +13,12 @@ export class AskingTabs {
   constructor(name: string) {
     this.#channel = new BroadcastChannel(name);
     this.#channel.onmessage = ({ data }) => {
-      if (data === HERE) this.#isAnswered = true;
-      else if (this.#state === "working" || (this.#state === "asking" && data > this.#began)) {
-        this.#channel.postMessage(HERE);
+      if (data === -this.#began) {
+        this.#isAnswered = true;
+        // The other tab was held up, and this one took the answer for missing.
+        if (this.#state === "working") location.reload();
+      } else if (this.#state === "working" || (this.#state === "asking" && data > this.#began)) {
+        if (data > 0) this.#channel.postMessage(-data);
       }
     };
   }

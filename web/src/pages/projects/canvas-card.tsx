@@ -1,6 +1,7 @@
 import { Check, PenLine, Trash2, X } from "lucide-react";
 import { useState } from "react";
 import { Link } from "react-router";
+import { useAssetLibraryStore } from "../../generation/library/asset-library-store.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import type { Canvas } from "../../types/canvas.ts";
 import { cn } from "../../ui/controls/cn.ts";
@@ -42,6 +43,7 @@ export function CanvasCard({
       }));
     if (!confirmed) return;
     useProjectStore.getState().deleteCanvas(projectId, canvas.id);
+    useAssetLibraryStore.getState().cleanupImages();
     notify("success", t("canvas.canvas.deleted"));
   };
   return (

@@ -114,7 +114,8 @@ export function holdBrush(layer: HTMLElement, options: BrushOptions): HeldBrush 
       }
       if (gesture) {
         // Between two frames the hand has gone further than a straight line.
-        const passed = event.getCoalescedEvents();
+        // Pages without HTTPS aren't told.
+        const passed = event.getCoalescedEvents?.() ?? [];
         paint(gesture.stroke, passed.length > 0 ? passed : [event]);
       }
       moveRing(event);
