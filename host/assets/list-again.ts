@@ -1,6 +1,6 @@
 import { realpath } from "node:fs/promises";
 import { basename, dirname, extname, join, relative, sep } from "node:path";
-import { classifyProjectAsset, mimeTypeForName, sanitizeProjectAssetFileName } from "#lib/assets/names.ts";
+import { classifyProjectAsset, mimeTypeForName } from "#lib/assets/names.ts";
 import type { ProjectAssetReadInput, ProjectAssetRecord } from "#lib/assets/records.ts";
 import { composed } from "#lib/composed.ts";
 import { SerialQueues } from "#lib/serial-queues.ts";
@@ -20,6 +20,8 @@ const MORE_TYPES = new Map([
   ["pdf", "application/pdf"],
 ]);
 
+const OWN_NAME = /^(.+)--([\da-f]{8})(\.\w+)$/;
+
 /** One of a folder at a time: hundreds at once take a gigabyte. Films mostly lie apart, so that no picture waits for them. */
 const reading = new SerialQueues();
 
@@ -30,9 +32,10 @@ async function describe(workspace: string, ref: ProjectFileAssetRef): Promise<Pr
   // By another name a listed file would pass for a new one, and a link leads to what belongs to others.
   const place = composed(relative(workspace, path).split(sep).join("/"));
   if (place !== composed(relativePath)) return undefined;
-  const originalName = basename(place).replace(`--${assetId.slice(0, 8)}`, "");
   // Whoever shares the user's server could name any file here. Only the program's own have the id in their name.
-  if (sanitizeProjectAssetFileName(originalName, assetId) !== basename(place)) return undefined;
+  const [, stem = "", id, extension = ""] = OWN_NAME.exec(basename(place)) ?? [];
+  if (id !== assetId.slice(0, 8)) return undefined;
+  const originalName = stem + extension;
   const mimeType = MORE_TYPES.get(extname(place).slice(1)) ?? mimeTypeForName(place);
   const digest = await reading.run(dirname(path), () => digestFile(path));
   const now = nowIso();

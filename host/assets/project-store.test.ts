@@ -204,9 +204,10 @@ test("files that nodes name are listed again when the list is old or gone, for a
 
   await rm(list);
   await symlink(join(workspacePath, picture.ref.relativePath), join(workspacePath, "assets/link.png"));
-  for (const own of ["notes.txt", "assets/notes.txt"]) await writeFile(join(workspacePath, own), "private");
+  for (const own of ["notes.txt", "assets/notes--2.txt"]) await writeFile(join(workspacePath, own), "private");
   const outside = ["assets/../notes.txt", "notes.txt", ".lumavane/assets.json"];
-  const places = ["assets/link.png", "assets", "assets/notes.txt", ...outside];
+  // Whoever names a file chooses its id too.
+  const places = ["assets/link.png", "assets", "assets/notes--2.txt", ...outside];
   const others = [...places, photo.ref.relativePath.replace("/", "//"), photo.ref.relativePath].map(
     (relativePath, at) => ({ ...photo.ref, assetId: `${at}`, relativePath }),
   );

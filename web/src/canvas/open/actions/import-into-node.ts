@@ -35,17 +35,22 @@ const NO_PLACE: NodeMetadata = {
   derivedFromAssetId: undefined,
 };
 
+/** What a node holds, apart from the addresses, which change by themselves. */
+const filesOf = ({ metadata }: CanvasNode): string =>
+  JSON.stringify([metadata, ...(metadata.images ?? [])].map(({ storageKey, assetRef }) => [storageKey, assetRef]));
+
 /**
  * The node shows the file from now on, and becomes a node of the file's kind. Where something is made for it before the
  * file is stored, that is paid for and stays: the file stands beside it.
  */
-async function fillNode(canvas: OpenCanvas, { id, metadata: before }: CanvasNode, file: File): Promise<void> {
+async function fillNode(canvas: OpenCanvas, before: CanvasNode, file: File): Promise<void> {
+  const { id } = before;
   const { board, history } = canvas;
   const arrival = awaitUpload(canvas);
   const made = await makeNode(canvas, file, id);
   const isAwaited = arrival.isAwaited();
   const now = board.node(id);
-  if (now && (isAtWork(now) || (!before.content && now.metadata.content))) {
+  if (now && (isAtWork(now) || filesOf(now) !== filesOf(before))) {
     addInFreePlace(canvas, made, { near: centreBeside(now, made), isRevealed: false, change: arrival.change });
     return;
   }
