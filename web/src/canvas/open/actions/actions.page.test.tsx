@@ -194,7 +194,11 @@ test("the first chosen file fills the node and forgets how its old picture was m
   // So does one whose result was ordered, or came, before the file was stored.
   const held = { status: "success", content: "blob:old", storageKey: "image:old" } as const;
   const came = { status: "success", storageKey: "image:paid" } as const;
-  for (const [before, metadata] of [[{}, { status: "loading" }], [{}, came], [held, came]] as const) {
+  for (const [before, metadata] of [
+    [{}, { status: "loading" }],
+    [{}, came],
+    [held, came],
+  ] as const) {
     open([node("e", "image", before)]);
     const coming = importFilesIntoNode(canvas, files.slice(0, 1), { nodeId: "e" });
     changeMetadata(canvas.board, "e", metadata);
