@@ -17,7 +17,6 @@ import { normalizePluginImages, normalizeScriptVideo } from "../scripts/script-a
 import { RequestError } from "../shared/errors.ts";
 import { resolveAudioBlob } from "../shared/media-answer.ts";
 import { assertAiSourceAvailable } from "../sources/ai-source-store.ts";
-import { assertOrdersOpen } from "../tasks/last-orders.ts";
 
 export const capabilityOf = (modality: MediaModality): Exclude<ModelCapability, "text"> =>
   modality === "speech" || modality === "music" ? "audio" : modality;
@@ -87,7 +86,6 @@ async function generateOnPlan(request: GenerationRequest): Promise<GenerationRes
   if (adapter?.execution !== execution) throw refuse("apiErrors.noAutomaticAdapter", name);
   if (adapter.execution !== "direct") throw refuse("apiErrors.modelRequiresRemoteTask", name);
   const config = withReferenceImageSession(buildManagedConfig(request.config, capability, id));
-  assertOrdersOpen();
   return adapter.generate(buildAdapterContext({ ...request, config }, config));
 }
 
@@ -105,7 +103,6 @@ export async function generateMedia(request: GenerationRequest): Promise<Generat
   const ref = resolveRequestModelName(prepared);
   const context = buildAdapterContext(prepared, resolveModelConfig(config, ref));
   const script = getModelScript(config, ref);
-  assertOrdersOpen();
   if (script) return runScriptAdapter(prepared, context, script);
   return directAdapter(routeOfModel(config, ref), modality).generate(context);
 }

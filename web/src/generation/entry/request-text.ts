@@ -16,7 +16,6 @@ import { runGenerateScript } from "../scripts/run-model-script.ts";
 import { RequestError, toRequestError } from "../shared/errors.ts";
 import { list } from "../shared/json.ts";
 import { assertAiSourceAvailable } from "../sources/ai-source-store.ts";
-import { assertOrdersOpen } from "../tasks/last-orders.ts";
 
 export interface TextRequestOptions {
   signal?: AbortSignal;
@@ -90,7 +89,6 @@ export async function requestImageQuestion(
   try {
     const isPlanned = usesPlan(config, capability);
     if (!isPlanned) await assertAiSourceAvailable("text");
-    assertOrdersOpen();
     const text = await (isPlanned ? askPlan : askModel)(config, messages, onDelta, signal);
     if (!text) throw new RequestError(translate("apiErrors.noContent"));
     return text;

@@ -5,6 +5,7 @@ import type {
 } from "../../lib/desktop/managed-models.ts";
 import type { LumavaneBridge } from "../../lib/desktop/types.ts";
 import { useAccountStore } from "../sources/account-store.ts";
+import { assertOrdersOpen } from "../tasks/last-orders.ts";
 import { managedError, refusedBy, toManagedError } from "./errors.ts";
 
 type ManagedBridge = NonNullable<LumavaneBridge["managedModels"]>;
@@ -75,6 +76,7 @@ export async function sendManaged({
   const bridge = managedBridge();
   const encoded = await encodeBody(body);
   if (signal?.aborted) throw aborted();
+  if (method === "POST") assertOrdersOpen();
   const id = crypto.randomUUID();
   const abort = () => void bridge.abort(id).catch(() => undefined);
   signal?.addEventListener("abort", abort, { once: true });

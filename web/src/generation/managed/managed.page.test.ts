@@ -166,7 +166,7 @@ test("who quits while references are on their way orders nothing any more", asyn
   endOrders();
   const refused = { reason: { code: NOT_ORDERED, message: "Generation interrupted" } };
   expect(await orders).toMatchObject([refused, refused]);
-  expect(asked.at(-1)?.path).toBe("/v1/assets/a1/complete");
+  expect(bodies("/v1/media/tasks")).toEqual([]);
 });
 
 test("a film too long for one answer comes piece by piece, and its file goes", async () => {

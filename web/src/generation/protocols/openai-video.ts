@@ -1,8 +1,10 @@
+import { responseBlob } from "../../lib/response-blob.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { buildV1Url } from "../config/model-config.ts";
 import { adapterReference, referenceFile } from "../references/reference-files.ts";
 import {
+  failedAnswer,
   isGoodCode,
   missingIn,
   normalizeVideoRequestError,
@@ -11,7 +13,7 @@ import {
   toldFailure,
   toRequestError,
 } from "../shared/errors.ts";
-import { bearer, fetchFile, sendRequest } from "../shared/http.ts";
+import { bearer, sendRequest } from "../shared/http.ts";
 import { idOf, record, textOf } from "../shared/json.ts";
 import { assertMedium, whenThere } from "../shared/media-answer.ts";
 import { sendAmended } from "../shared/send-amended.ts";
@@ -109,7 +111,12 @@ export async function queryOpenAIVideo(
     if (!status && toldFailure(task)) throw missingIn(task, "");
     if (!COMPLETED.test(status)) return { status: "pending" };
     await onDownload?.();
-    const ask = () => fetchFile({ url: `${url}/content`, headers, signal });
+    const ask = () =>
+      responseBlob(async () => {
+        const response = await fetch(`${url}/content`, { headers, signal });
+        if (!response.ok) throw await failedAnswer(response);
+        return response;
+      });
     const film = await whenThere(ask, signal, { isLate: recover });
     await assertMedium(film, translate("apiErrors.videoDownloadFailed"));
     return { status: "completed", film };

@@ -3,13 +3,15 @@ import type { Size } from "../../types/canvas.ts";
 import { drawLines, isMadeOfLines } from "./draw-lines.ts";
 import { MAX_EDGE, normalizeReferenceImage } from "./normalize-reference.ts";
 import type { ReferenceImageReply, ReferenceImageRequest } from "./reference-image-worker.ts";
+// Its code comes with the page's own: on a web site that was updated since, no older file is left.
+import ReferenceImageWorker from "./reference-image-worker.ts?worker&inline";
 import { toViewImage, type ViewImage } from "./view-image.ts";
 
 const hasWorkers = () => typeof Worker !== "undefined" && typeof OffscreenCanvas !== "undefined";
 
 /** Beside the page's own thread, in a worker that ends with its answer. */
 async function inWorker(request: ReferenceImageRequest): Promise<Blob | ViewImage> {
-  const worker = new Worker(new URL("./reference-image-worker.ts", import.meta.url), { type: "module" });
+  const worker = new ReferenceImageWorker();
   try {
     return await new Promise((resolve, reject) => {
       const fail = () => reject(new Error("reference_image_encoding_failed"));
@@ -35,9 +37,7 @@ const pixelsOf = async (file: Blob): Promise<Blob> =>
 /** One picture as services take it for a reference. */
 export async function encodeReferenceImage(file: Blob): Promise<Blob> {
   const blob = await pixelsOf(file);
-  const here = () => normalizeReferenceImage(blob);
-  // On a web site that was updated since the page was loaded, the worker's code is gone.
-  return hasWorkers() ? ((await inWorker({ blob, purpose: "reference" }).catch(here)) as Blob) : here();
+  return hasWorkers() ? ((await inWorker({ blob, purpose: "reference" })) as Blob) : normalizeReferenceImage(blob);
 }
 
 /** One picture as a model looks at it. */

@@ -6,6 +6,7 @@ import type { ChatMessage, OnDelta } from "../protocols/messages.ts";
 import { compressReferenceImages, hasMaskParam } from "../references/compress-references.ts";
 import { isAbort, RequestError } from "../shared/errors.ts";
 import { noteKey } from "../shared/sent-keys.ts";
+import { assertOrdersOpen } from "../tasks/last-orders.ts";
 import { loadScript } from "./load-script.ts";
 import { abortableSleep, createScriptHttp, createScriptPoll, createScriptRequest } from "./script-tools.ts";
 
@@ -70,7 +71,10 @@ const connection = ({ config, signal }: ScriptRun): ScriptValues => ({
 
 async function input({ config, prompt = "", images = [], params = {}, signal }: GenerateScriptRequest) {
   const preserveOriginal = hasMaskParam(params);
-  return { prompt, images: await compressReferenceImages(config, images, { signal, preserveOriginal }), params };
+  const sent = await compressReferenceImages(config, images, { signal, preserveOriginal });
+  // How it orders is its own affair: by GET too, or past the helpers that it is given.
+  assertOrdersOpen();
+  return { prompt, images: sent, params };
 }
 
 export async function runGenerateScript(request: GenerateScriptRequest): Promise<unknown> {

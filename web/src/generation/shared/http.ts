@@ -1,12 +1,6 @@
-import axios, {
-  AxiosError,
-  AxiosHeaders,
-  type AxiosRequestConfig,
-  type AxiosResponse,
-  CanceledError,
-  isAxiosError,
-} from "axios";
+import axios, { AxiosError, AxiosHeaders, type AxiosRequestConfig, CanceledError, isAxiosError } from "axios";
 import { providersAreLetIn } from "../config/let-in-providers.ts";
+import { assertOrdersOpen } from "../tasks/last-orders.ts";
 import { assertNoPage } from "./errors.ts";
 import { sendOnce } from "./send-once.ts";
 import { noteKey, withoutKeys } from "./sent-keys.ts";
@@ -18,7 +12,7 @@ const strikeKeys = (data: unknown): unknown =>
  * The error of the client carries the whole request with its key in the headers, and whatever logs an error logs
  * its parts too: only what the answer said is kept.
  */
-async function withoutRequest(error: unknown): Promise<unknown> {
+function withoutRequest(error: unknown, isFile: boolean): unknown {
   if (!isAxiosError(error)) return error;
   const { message, code, response, cause } = error;
   if (axios.isCancel(error)) return new CanceledError(message);
@@ -27,7 +21,7 @@ async function withoutRequest(error: unknown): Promise<unknown> {
   clean.status = response?.status;
   if (response) {
     const { status, statusText, headers } = response;
-    const data: unknown = response.data instanceof Blob ? await response.data.text() : response.data;
+    const data: unknown = isFile ? new TextDecoder().decode(response.data as ArrayBuffer) : response.data;
     clean.response = { data: strikeKeys(data), status, statusText, headers, config: { headers: new AxiosHeaders() } };
   }
   return clean;
@@ -35,37 +29,32 @@ async function withoutRequest(error: unknown): Promise<unknown> {
 
 const isOrder = ({ method }: AxiosRequestConfig): boolean => method?.toLowerCase() === "post";
 
-async function send<T>(request: AxiosRequestConfig): Promise<AxiosResponse<T>> {
+/**
+ * Sends one request from the page and answers with the body, whatever it is. A file is taken in as bytes: with less than
+ * some four gigabytes free on the disk the browser takes in no long one by itself, and asked again a service may charge
+ * again.
+ */
+export async function sendAny<T = unknown>(request: AxiosRequestConfig): Promise<T> {
   await providersAreLetIn();
+  if (isOrder(request)) assertOrdersOpen();
+  const isFile = request.responseType === "blob";
   try {
-    return await axios.request<T>({ ...request, ...(isOrder(request) && { adapter: sendOnce }) });
+    const { data, headers } = await axios.request({
+      ...request,
+      ...(isOrder(request) && { adapter: sendOnce }),
+      ...(isFile && { responseType: "arraybuffer" }),
+    });
+    return isFile ? (new Blob([data], { type: String(headers["content-type"] ?? "") }) as T) : data;
   } catch (error) {
-    throw await withoutRequest(error);
+    throw withoutRequest(error, isFile);
   }
 }
-
-/** Sends one request from the page and answers with the body, whatever it is. */
-export const sendAny = async <T = unknown>(request: AxiosRequestConfig): Promise<T> => (await send<T>(request)).data;
 
 /** Sends one request to a service, which never answers with a web page. */
 export async function sendRequest<T = unknown>(request: AxiosRequestConfig): Promise<T> {
   const data = await sendAny<T>(request);
   if (!request.responseType) assertNoPage(data, { isOrder: isOrder(request) });
   return data;
-}
-
-/**
- * Fetches a finished file, which costs nothing. With less than some four gigabytes free on the disk the browser takes in
- * no long film as a file, and says that the network is lost. As bytes it does.
- */
-export async function fetchFile(request: AxiosRequestConfig): Promise<Blob> {
-  try {
-    return (await send<Blob>({ ...request, responseType: "blob" })).data;
-  } catch (error) {
-    if (!isAxiosError(error) || error.code !== AxiosError.ERR_NETWORK) throw error;
-    const { data, headers } = await send<ArrayBuffer>({ ...request, responseType: "arraybuffer" });
-    return new Blob([data], { type: String(headers["content-type"] ?? "") });
-  }
 }
 
 /** A key is often pasted with a blank before it. */

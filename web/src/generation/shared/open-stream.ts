@@ -1,5 +1,6 @@
 import { AxiosError } from "axios";
 import { providersAreLetIn } from "../config/let-in-providers.ts";
+import { assertOrdersOpen } from "../tasks/last-orders.ts";
 import { bodyToSendOnce } from "./send-once.ts";
 
 interface StreamRequest {
@@ -26,6 +27,7 @@ const WITHOUT_BODY = [204, 205, 304];
  */
 export async function openStream(url: string, { headers, body, signal }: StreamRequest): Promise<Response> {
   await providersAreLetIn();
+  assertOrdersOpen();
   const { data, remove } = await bodyToSendOnce(new Blob([body]));
   const request = new XMLHttpRequest();
   const stop = () => request.abort();

@@ -59,12 +59,15 @@ export function isRetryableStatus(error: unknown): boolean {
   return status === 429 || status >= 500;
 }
 
-const CLOUD_AWAY = [
+const HELD_BACK = [
   ...["cloud_request_failed", "invalid_cloud_response", "account_refresh_failed", "secure_storage_unavailable"],
-  "managed_file_unavailable",
+  ...["managed_file_unavailable", NOT_ORDERED],
 ];
-/** The cloud let nothing through to the plan's models: nothing was ordered, and a question can be asked again. */
-export const isCloudAway = (error: unknown): boolean => hasCode(error, CLOUD_AWAY);
+/**
+ * The cloud let nothing through to the plan's models, or the user has quit: nothing was ordered, and a question can be
+ * asked again.
+ */
+export const wasHeldBack = (error: unknown): boolean => hasCode(error, HELD_BACK);
 
 /** The page's database has no room for it. */
 export const isWithoutRoom = (error: unknown): boolean => withCauses(error).some(isForRoom);
@@ -79,7 +82,7 @@ const IN_DOUBT = [408, 409, 499];
 export function wasNeverTaken(error: unknown): boolean {
   const status = answeredStatus(error) ?? 0;
   const isRefusal = status >= 400 && status < 500 && !IN_DOUBT.includes(status);
-  return isRefusal || hasCode(error, [NOT_ORDERED]) || isSignedOut(error) || isCloudAway(error);
+  return isRefusal || isSignedOut(error) || wasHeldBack(error);
 }
 
 /** The service doesn't know what it was asked for, or not any more. */

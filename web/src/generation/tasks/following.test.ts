@@ -47,9 +47,14 @@ const lost = async () => {
   throw Object.assign(new Error("Network Error"), { code: "ERR_NETWORK" });
 };
 
+/** A question may be sent like an order; after a quit that lasts until the next start. */
+const heldBack = async () => {
+  throw Object.assign(new Error("Interrupted"), { code: NOT_ORDERED });
+};
+
 test("a lost network is waited out longer and longer, until an answer comes", async () => {
   const { world, asked, answers, node, start } = await follow();
-  answers.push(...Array(7).fill(lost), async () => {}, lost);
+  answers.push(heldBack, ...Array(6).fill(lost), async () => {}, lost);
   await start();
   await world.clock.pass(5 * SECOND);
   expect(findNodeRemoteTask(node())?.status).toBe("waiting_network");

@@ -4,7 +4,7 @@ import { requestAudioGeneration } from "../entry/request-audio.ts";
 import { requestGeneration } from "../entry/request-images.ts";
 import { requestImageQuestion } from "../entry/request-text.ts";
 import { standInUser } from "../shared/stand-ins.ts";
-import { endOrders } from "./last-orders.ts";
+import { endOrders, useLastOrders } from "./last-orders.ts";
 import { startRemoteGeneration } from "./remote-tasks.ts";
 
 test("nothing is ordered once the user has quit, whoever asks for it, until the program has stayed open after all", async () => {
@@ -31,9 +31,14 @@ test("nothing is ordered once the user has quit, whoever asks for it, until the 
   // Its references are being made ready.
   const begun = startRemoteGeneration({ ...film, prompt: "a cat", onRecorded: endOrders });
   expect(await begun).toMatchObject({ status: "failed", wasNeverTaken: true });
+  useLastOrders.setState({ areOver: false });
+  addEventListener("uploaded", endOrders, { once: true });
+  const script = 'await http.get("/models"); dispatchEvent(new Event("uploaded")); return http.post("/images")';
+  const uploading = requestGeneration(user.config({ name: "own", capability: "image", script }), "a cat");
+  await expect(uploading).rejects.toThrow("生成已中断");
   for (const order of orders) await expect(order()).rejects.toThrow("生成已中断");
   vi.advanceTimersByTime(60_000);
   vi.useRealTimers();
-  expect(await user.requests()).toEqual([]);
+  expect((await user.requests()).map(({ path }) => path)).toEqual(["/v1/models"]);
   expect(await picture()).toHaveLength(1);
 });

@@ -30,6 +30,9 @@ export const isKeptThere = ({ capability, adapterId }: RemoteMediaTask): boolean
 export const isRefetchable = (task: RemoteMediaTask): boolean =>
   task.remoteTaskId !== undefined && !task.hasNoResult && (isKeptThere(task) || task.queryRetryStartedAt === undefined);
 
+/** Whether its result is asked for once more. What its service was still at work on by then is a fresh one all the same. */
+export const isAskedAgain = ({ recoveryPhase }: RemoteMediaTask): boolean => recoveryPhase === "fetching";
+
 /** Whether a retry fetches the result that exists already, instead of paying for another one. */
 export function canRetryRemoteTask(node: CanvasNode, tasks: readonly RemoteMediaTask[], itemId?: string): boolean {
   const task = findNodeRemoteTask(node, itemId);

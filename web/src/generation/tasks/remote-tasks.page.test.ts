@@ -181,13 +181,18 @@ test("a film whose file is gone when it is fetched once more can be made anew", 
   const gone = { status: 410, body: { error: { message: "no such file" } } };
   await one.user.setTasks("running");
   const { remoteTaskId: id } = await one.start();
-  await one.user.answerNext(gone);
+  // The browser keeps a 410, and would answer by itself from then on.
+  await one.user.answerNext({ ...gone, status: 404 });
   await one.ended("failed");
-  await one.user.answerNext({ body: { id, status: "completed" } });
-  await one.user.answerNext(gone);
-  expect(await one.retry()).toBe(true);
-  await vi.waitFor(() => expect(one.record()).toMatchObject({ status: "failed", hasNoResult: true }));
-  await one.ended("failed");
+  // What was still being made when it was asked for again is fetched for the first time.
+  for (const states of [["running", "completed"], ["completed"]]) {
+    for (const status of states) await one.user.answerNext({ body: { id, status } });
+    await one.user.answerNext(gone);
+    expect(await one.retry()).toBe(true);
+    const hasNoResult = states.length === 1;
+    await vi.waitFor(() => expect(one.record()).toMatchObject({ status: "failed", hasNoResult }));
+    await one.ended("failed");
+  }
   expect(await one.retry()).toBe(false);
 });
 

@@ -165,7 +165,6 @@ async function prepareSending(
   const payer = currentAccountId();
   const preserveOriginal = hasMaskParam(context.params);
   context.images = await compressReferenceImages(context.config, context.images, { preserveOriginal });
-  assertOrdersOpen();
   return (signal) => {
     context.signal = signal;
     const isPayer = context.channelId !== MANAGED_CHANNEL || (currentAccountId() ?? payer) === payer;

@@ -16,6 +16,7 @@ import { RequestError } from "../shared/errors.ts";
 import { assertMedium, downloadFresh, isLasting, soundFileName, tellOfLink, typedAs } from "../shared/media-answer.ts";
 import { holdsKey } from "../shared/sent-keys.ts";
 import { isNetworkFailure, isRetryableStatus, TemporaryDeliveryError } from "./errors.ts";
+import { isAskedAgain } from "./node-task.ts";
 import type { StoreTaskResult, TaskOutput, TaskPlace } from "./services.ts";
 
 const REFUSALS = {
@@ -47,15 +48,10 @@ function sourceOf(result: GenerationResult, { outputFormat = "mp3" }: RemoteMedi
   return { source: result.source, mimeType: isTold ? result.mimeType : mimeType };
 }
 
-async function download(
-  address: string,
-  { capability, recoveryPhase }: RemoteMediaTask,
-  { signal }: RemoteTaskRunContext,
-): Promise<Blob> {
-  // What its service was still at work on when it was asked for again is as fresh as any other.
-  const isLate = recoveryPhase === "fetching";
+async function download(address: string, task: RemoteMediaTask, { signal }: RemoteTaskRunContext): Promise<Blob> {
+  const { capability } = task;
   try {
-    return await downloadFresh(address, signal, { isLate });
+    return await downloadFresh(address, signal, { isLate: isAskedAgain(task) });
   } catch (cause) {
     const isAnswered = cause instanceof DownloadStatusError;
     const refusal =

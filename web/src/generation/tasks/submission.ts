@@ -3,11 +3,11 @@ import { type Clock, pause } from "../shared/clock.ts";
 import { isAbort } from "../shared/errors.ts";
 import {
   formatGenerationError,
-  isCloudAway,
   isNetworkFailure,
   isPendingSubmission,
   isRetryableStatus,
   isSignedOut,
+  wasHeldBack,
   wasNeverTaken,
 } from "./errors.ts";
 
@@ -69,7 +69,7 @@ export async function runSubmission({
           isNetworkFailure(error) ||
           isAbort(error) ||
           (isIdempotent && isRetryableStatus(error)) ||
-          (isAnotherOut && (isSignedOut(error) || isCloudAway(error)));
+          (isAnotherOut && (isSignedOut(error) || wasHeldBack(error)));
         if (!isOpen) {
           const text = formatGenerationError(error);
           return { kind: "failed", error: text, wasNeverTaken: !isAnotherOut && wasNeverTaken(error) };

@@ -11,15 +11,15 @@ import { MANAGED_CHANNEL } from "../sources/managed-catalog.ts";
 import { commitTaskState, deliverResult } from "./canvas-delivery.ts";
 import {
   formatGenerationError,
-  isCloudAway,
   isGoneThere,
   isNetworkFailure,
   isRetryableStatus,
   isSignedOut,
   isUnknownThere,
   TemporaryDeliveryError,
+  wasHeldBack,
 } from "./errors.ts";
-import { isKeptThere } from "./node-task.ts";
+import { isAskedAgain, isKeptThere } from "./node-task.ts";
 import { freshDeadline, NODE_GONE, type TaskPatch } from "./record.ts";
 import { RoomForResult } from "./room-for-result.ts";
 import { backoff, REMOTE_TASK_BACKOFF_MS } from "./submission.ts";
@@ -212,15 +212,15 @@ export class TaskRun {
     return this.#end({ status: "timed_out" });
   }
 
-  async #fail({ queryRetryStartedAt }: RemoteMediaTask, error: unknown): Promise<Next> {
+  async #fail(task: RemoteMediaTask, error: unknown): Promise<Next> {
     const text = formatGenerationError(error);
     if (isSignedOut(error)) {
       await this.#show({ status: "waiting_configuration", error: undefined });
       return POLL_INTERVAL_MS;
     }
-    if (!isNetworkFailure(error) && !isRetryableStatus(error) && !isCloudAway(error)) {
+    if (!isNetworkFailure(error) && !isRetryableStatus(error) && !wasHeldBack(error)) {
       // Once may be a mistake. Whoever has asked again in vain may have another one made.
-      const hasNoResult = queryRetryStartedAt !== undefined && isUnknownThere(error);
+      const hasNoResult = isAskedAgain(task) && isUnknownThere(error);
       return this.#end({ status: "failed", error: text, hasNoResult });
     }
     const delay = this.#failLater();
@@ -294,7 +294,7 @@ export class TaskRun {
           const text = formatGenerationError(error);
           const isPassing =
             error instanceof TemporaryDeliveryError && (error.isOutside || attempt < REMOTE_TASK_BACKOFF_MS.length);
-          const hasNoResult = task.queryRetryStartedAt !== undefined && isGoneThere(error);
+          const hasNoResult = isAskedAgain(task) && isGoneThere(error);
           if (!isPassing) return this.#end({ status: "failed", error: text, hasNoResult });
           await this.#tell({ status: "waiting_network", error: text });
         }

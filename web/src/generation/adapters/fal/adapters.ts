@@ -1,8 +1,9 @@
 import type { FalModality, FalProfile } from "../../../lib/models/fal/profile.ts";
 import { getFalProfile } from "../../../lib/models/fal/profiles.ts";
+import { beforeOrder } from "../../shared/errors.ts";
 import { record, textOf } from "../../shared/json.ts";
 import { loadFalAssessment } from "../../sources/fal-assessments.ts";
-import { beforeOrder } from "../../tasks/last-orders.ts";
+import { assertOrdersOpen } from "../../tasks/last-orders.ts";
 import type { AdapterContext, AdapterQueryContext, RemoteMediaAdapter, RemoteQueryResult } from "../contract.ts";
 import { failed, failedForGood, pending } from "../task-request.ts";
 import { buildFalInput, type FalInput } from "./input.ts";
@@ -35,6 +36,7 @@ async function submitFalTask(context: AdapterContext, modality: FalModality): Pr
   const { config, signal } = context;
   signal?.throwIfAborted();
   const input = await beforeOrder(signal, () => prepare(context, modality));
+  assertOrdersOpen();
   try {
     // Some endpoints are documented under a path of their own, but answer under their id.
     const answer = await askFalQueue(config, { path: `/${config.model}`, input, signal });
