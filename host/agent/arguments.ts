@@ -63,11 +63,12 @@ export function modelConfig(raw: unknown): AgentModelConfig {
 
 export function parsePromptInput(raw: unknown): AgentPromptInput | undefined {
   if (isText(raw)) return raw;
-  const { text, images, files, fileHandles, workspacePath, projectId } = fieldsOf(raw) ?? {};
+  const { text, images, files, fileHandles, workspacePath, projectId, selectedNodeIds } = fieldsOf(raw) ?? {};
   if (!isText(text)) return undefined;
   if (!isOptional(images, (list) => isListOf(list, isImage))) return undefined;
   if (!isOptional(files, (list) => isListOf(list, isProjectFile))) return undefined;
   if (!isOptional(fileHandles, (list) => isListOf(list, isText))) return undefined;
+  if (!isOptional(selectedNodeIds, (list) => isListOf(list, isText))) return undefined;
   if (!isOptional(workspacePath, isText) || !isOptional(projectId, isText)) return undefined;
   const input = {
     text,
@@ -82,6 +83,7 @@ export function parsePromptInput(raw: unknown): AgentPromptInput | undefined {
     ...(isFilledText(workspacePath) ? { workspacePath } : {}),
     ...(isFilledText(projectId) ? { projectId } : {}),
     ...(input.fileHandles.length > 0 ? { fileHandles: [...input.fileHandles] } : {}),
+    ...(selectedNodeIds ? { selectedNodeIds: selectedNodeIds as string[] } : {}),
   };
 }
 

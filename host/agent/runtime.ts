@@ -64,7 +64,6 @@ export function createRuntimeFactory(parts: RuntimeParts): CreateRuntime {
       resourceLoaderOptions: {
         extensionFactories: [
           refuseBrokenCalls,
-          (pi) => pi.on("input", () => parts.canvas?.noteMessage?.(state)),
           createSessionExtension(state, parts.send),
           createQuestionExtension(ui),
           createWaitExtension({ status: parts.canvas?.waitStatus(state), clock: parts.clock }),

@@ -53,6 +53,8 @@ export interface SessionRuntimeState {
   systemPrompt?: string;
   /** Read at the first prompt and kept, so that the model's cache holds. */
   memorySnapshot?: string;
+  /** What was selected when the user sent the newest message that the agent has read. */
+  selectedWhenAsked?: readonly string[] | undefined;
 }
 
 /** A session that is open for its callers. Its runtime comes with the first need: loading one holds the whole host. */
@@ -140,8 +142,6 @@ export interface AgentSkills {
 
 /** The canvas as the agent works on it. */
 export interface AgentCanvas {
-  /** The user has sent a message: what he calls selected is what is selected now. */
-  noteMessage?(state: SessionRuntimeState): void;
   /** What is known of the generations on a session's canvas, for its waits. */
   waitStatus(state: SessionRuntimeState): WaitStatusSource;
   tools(state: SessionRuntimeState, session: () => AgentSession | undefined): ToolDefinition[];

@@ -73,8 +73,11 @@ test("the host follows a canvas by what changes on it, and asks anew when it has
 test("what the user calls selected is what was so when he wrote, wherever he has clicked since", async () => {
   const nodes = [node("meant", "image"), node("later", "image")];
   agent.tell({ nodes, selectedNodeIds: ["meant"] });
+  let next: Promise<unknown> | undefined;
   agent.answerWith(() => {
     agent.tell({ nodes, selectedNodeIds: ["later"] });
+    // The agent reads it once it is done with the first one.
+    next = agent.write("And now that one");
     return undefined;
   });
   const look: [string, object][] = [
@@ -85,6 +88,7 @@ test("what the user calls selected is what was so when he wrote, wherever he has
   for (const answer of answers) {
     expect(JSON.parse(answer).selectionWhenAsked).toContain("用户发出最新消息时选中的是 meant；");
   }
+  await next;
   for (const answer of await agent.call(...look)) expect(answer).not.toContain("selectionWhenAsked");
 });
 

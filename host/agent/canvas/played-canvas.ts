@@ -60,8 +60,12 @@ export async function startCanvasAgent({ clock, files }: { clock?: WaitClock; fi
   const { registry } = startRegistry(home, { canvas, clock });
   registry.setModelConfig(model.config);
   const { sessionId } = await registry.createSession({ scope: CANVAS, workspacePath: home });
-  const tell = (snapshot: Partial<AgentCanvasSnapshot>) =>
+  let selectedNodeIds: string[] | undefined;
+  const tell = (snapshot: Partial<AgentCanvasSnapshot>) => {
+    ({ selectedNodeIds } = snapshot);
     page.send(AGENT.setCanvasSnapshot.channel, CANVAS, { ...CANVAS, ...snapshot });
+  };
+  const write = (text: string) => registry.prompt(sessionId, { text, ...(selectedNodeIds && { selectedNodeIds }) });
 
   return {
     page,
@@ -71,6 +75,8 @@ export async function startCanvasAgent({ clock, files }: { clock?: WaitClock; fi
     /** Each list that the agent sent. */
     asked,
     tell,
+    /** The user sends this, with what he has selected by then. */
+    write,
     answerWith(answer: AnswerOp | "nothing") {
       answerOp = answer;
     },
@@ -79,7 +85,7 @@ export async function startCanvasAgent({ clock, files }: { clock?: WaitClock; fi
       const scene = { calls: calls.map(([name, args]) => ({ name, args })) };
       forgetScenes();
       planScenes(model.config.apiKey, [scene, { say: "Done." }]);
-      const outcome = await registry.prompt(sessionId, `Work ${randomUUID()}`);
+      const outcome = await write(`Work ${randomUUID()}`);
       if (!outcome.ok) throw new Error(outcome.error);
       const { messages = [] } = (model.requests.at(-1)?.body ?? {}) as {
         messages?: { role: string; content: unknown }[];

@@ -25,18 +25,16 @@ export async function startAgentCanvas(
   const operations = sendOperations(host, send);
   const { told } = page;
   const agentLibrary = createAgentLibrary(library, host.shell.fetch, host.shell.userDataDir);
-  const selectedWhenAsked = new WeakMap<SessionRuntimeState, readonly string[]>();
 
   const report = ({ scope: { canvasId } }: SessionRuntimeState, nodeIds?: readonly string[], limit?: number) =>
     reportGenerations({ canvasId, tasks: told.tasks, snapshot: told.snapshot(canvasId), nodeIds, limit });
 
   return {
-    noteMessage: (state) => void selectedWhenAsked.set(state, told.snapshot(state.scope.canvasId).selectedNodeIds),
     waitStatus: (state) => async (nodeIds) => ({ ok: true, entries: report(state, nodeIds) }),
     tools: (state, session): ToolDefinition[] =>
       buildCanvasTools({
         snapshot: () => told.snapshot(state.scope.canvasId),
-        selectedWhenAsked: () => selectedWhenAsked.get(state),
+        selectedWhenAsked: () => state.selectedWhenAsked,
         told,
         emit: async (ops) => operations.emit(state, await withSoundOptions(ops)),
         generations: (nodeIds, limit) => report(state, nodeIds, limit),

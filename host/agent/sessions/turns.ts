@@ -111,7 +111,7 @@ export function createTurns(options: TurnOptions) {
         const accept = Promise.withResolvers<void>();
         accepted.set(item, accept.promise);
         await before;
-        const { text, images, files, projectId = item.state.scope.projectId } = partsOf(input);
+        const { text, images, files, projectId = item.state.scope.projectId, selectedNodeIds } = partsOf(input);
         // Stopped while it was on its way: it gets a run of its own, which ends before the model is asked.
         if (stopped.aborted) await session.waitForIdle();
         const { state } = session.agent;
@@ -122,8 +122,10 @@ export function createTurns(options: TurnOptions) {
             if (!begun && stopped.aborted) session.agent.abort();
             begun = true;
           }
-          if (event.type !== "message_start" || event.message.role !== "user" || !files?.length) return;
+          if (event.type !== "message_start" || event.message.role !== "user") return;
           if (messageText(event.message.content) !== text) return;
+          item.state.selectedWhenAsked = selectedNodeIds;
+          if (!files?.length) return;
           session.sessionManager.appendCustomEntry(ATTACHMENTS_ENTRY, { projectId, files: files.splice(0) });
         });
         try {

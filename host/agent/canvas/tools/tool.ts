@@ -12,7 +12,7 @@ import type { SessionFiles } from "./files.ts";
 export interface CanvasTools {
   /** The session's canvas as the page told it last. */
   snapshot(): AgentCanvasSnapshot;
-  /** What was selected when the user sent his newest message. */
+  /** What was selected when the user sent the newest message that the agent has read. */
   selectedWhenAsked(): readonly string[] | undefined;
   told: Told;
   /** Sends a list to the canvas. Fails, with nothing sent, when a node would get options that its model doesn't know. */

@@ -1,3 +1,4 @@
+import { canvasHost } from "../../canvas/open/canvas-host.ts";
 import { withMentionedNodes } from "../../lib/agent/prompt-lists.ts";
 import type { AgentPromptInput, Outcome } from "../../lib/desktop/agent.ts";
 import type { AgentBridge } from "../../lib/desktop/types.ts";
@@ -36,6 +37,8 @@ export interface SendingOptions {
 interface Preparation {
   /** When the user sent the prompt. */
   since: number;
+  /** What was selected then. */
+  selectedNodeIds: readonly string[];
   stopped: boolean;
 }
 
@@ -109,7 +112,8 @@ export function createSending(options: SendingOptions) {
     const { images, files: stored } = files;
     const { projectId } = place;
     const workspacePath = recordedWorkspace(projectId);
-    const input = { text: withMentionedNodes(prompt, mentions), images, files: stored };
+    const { selectedNodeIds } = preparation;
+    const input = { text: withMentionedNodes(prompt, mentions), images, files: stored, selectedNodeIds };
     deliver(target, canvasId, { ...input, ...(stored?.length && { projectId, workspacePath }) }, giveBack);
     return true;
   }
@@ -132,7 +136,8 @@ export function createSending(options: SendingOptions) {
       const canvasId = options.served();
       const text = prompt.text.trim();
       if (!canvasId || (!text && !prompt.attachments?.length)) return false;
-      const preparation = { since: performance.now(), stopped: false };
+      const selectedNodeIds = canvasHost(canvasId).getSelection();
+      const preparation = { since: performance.now(), selectedNodeIds, stopped: false };
       const giveBack = () => useAgentPanelStore.getState().draftPrompt(canvasId, prompt.text, prompt.attachments);
       await options.opened();
       if (options.served() !== canvasId) {

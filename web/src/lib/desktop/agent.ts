@@ -91,6 +91,8 @@ export type AgentPromptInput =
       workspacePath?: string;
       projectId?: string;
       fileHandles?: string[];
+      /** What was selected on the canvas when the user sent it. */
+      selectedNodeIds?: readonly string[];
     };
 
 export interface AgentFormAnswer {
