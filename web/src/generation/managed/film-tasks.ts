@@ -1,9 +1,10 @@
 import { translate } from "../../ui/i18n/runtime.ts";
 import type { AdapterContext, AdapterQueryContext, RemoteQueryResult } from "../adapters/contract.ts";
 import { failed, failedForGood } from "../adapters/task-request.ts";
-import { beforeOrder, RequestError } from "../shared/errors.ts";
+import { RequestError } from "../shared/errors.ts";
 import { record, textOf } from "../shared/json.ts";
 import { assertMedium, whenThere } from "../shared/media-answer.ts";
+import { beforeOrder } from "../tasks/last-orders.ts";
 import { askManaged, downloadManaged } from "./client.ts";
 import { pickManagedModel } from "./models.ts";
 import { checkManagedVideo, selectedVideoSpec } from "./specs.ts";

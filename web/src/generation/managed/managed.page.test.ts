@@ -160,13 +160,22 @@ test("a film counts as ordered only once its order went out", async () => {
   await expect(openaiVideo.submit({ ...film, params: { seconds: "7.5" } })).rejects.toThrow("5–15 seconds");
 });
 
-test("who quits while references are on their way orders nothing any more", async () => {
+test("who quits while references are on their way waits for none of them, and orders nothing any more", async () => {
+  const arrive: (() => void)[] = [];
+  const fetch = vi.fn(async (request: ManagedModelRequest) => {
+    await new Promise<void>((resolve) => arrive.push(resolve));
+    return fetchManaged(request);
+  });
+  vi.stubGlobal("lumavane", { managedModels: { listModels, readFile, fetch, abort: async () => {} } });
   const film = order("video", { vquality: "768p横", videoSeconds: "7" }, [PNG]);
   const orders = Promise.allSettled([managedImage.submit(order("image", {}, [PNG])), openaiVideo.submit(film)]);
+  await vi.waitFor(() => expect(fetch).toHaveBeenCalledTimes(2));
   endOrders();
   const refused = { reason: { code: NOT_ORDERED, message: "Generation interrupted" } };
   expect(await orders).toMatchObject([refused, refused]);
-  expect(bodies("/v1/media/tasks")).toEqual([]);
+  for (const one of arrive) one();
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(fetch).toHaveBeenCalledTimes(2);
 });
 
 test("a film too long for one answer comes piece by piece, and its file goes", async () => {

@@ -188,17 +188,3 @@ export const failedAnswer = async (response: Response): Promise<RequestError> =>
 
 /** The code of what failed before its order went out. */
 export const NOT_ORDERED = "not_ordered";
-
-/**
- * What comes before an order. When it fails nothing runs and nothing is charged, whatever its cause was; the cause
- * stays out of the error, and the browser's own words too, since a lost connection would say that nobody knows.
- */
-export async function beforeOrder<T>(signal: AbortSignal | undefined, work: () => Promise<T>): Promise<T> {
-  try {
-    return await work();
-  } catch (error) {
-    if (signal?.aborted || isAbort(error)) throw error;
-    const message = normalizeRequestError(error, translate("apiErrors.requestFailed"));
-    throw new RequestError(message, { code: NOT_ORDERED });
-  }
-}

@@ -1,9 +1,8 @@
 import type { FalModality, FalProfile } from "../../../lib/models/fal/profile.ts";
 import { getFalProfile } from "../../../lib/models/fal/profiles.ts";
-import { beforeOrder } from "../../shared/errors.ts";
 import { record, textOf } from "../../shared/json.ts";
 import { loadFalAssessment } from "../../sources/fal-assessments.ts";
-import { assertOrdersOpen } from "../../tasks/last-orders.ts";
+import { assertOrdersOpen, beforeOrder } from "../../tasks/last-orders.ts";
 import type { AdapterContext, AdapterQueryContext, RemoteMediaAdapter, RemoteQueryResult } from "../contract.ts";
 import { failed, failedForGood, pending } from "../task-request.ts";
 import { buildFalInput, type FalInput } from "./input.ts";
