@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createBoard } from "../../canvas/open/board.ts";
+import { type LentCanvas, lendCanvas } from "../../canvas/open/canvas-host.ts";
 import { useAiConfigStore } from "../../generation/config/ai-config-store.ts";
 import { DEFAULT_AI_CONFIG } from "../../generation/config/defaults.ts";
 import { useAiSourceStore } from "../../generation/sources/ai-source-store.ts";
@@ -132,20 +134,24 @@ test("an opening that another one overtook changes nothing", async () => {
   expect(agent.argumentsOf("setApprovalMode")).toEqual([["sb", "confirm_changes"]]);
 });
 
-test("a prompt goes to the canvas on which it was sent, wherever the user is by then", async () => {
+test("a prompt goes to the canvas on which it was sent, with what was selected there, wherever the user is by then", async () => {
   const [a, b] = canvases;
   const stored = later<SentFiles>();
   const controller = start({ sendFiles: stored.answer });
   const leave = controller.serve(a);
   await settle();
+  const board = createBoard();
+  open.push(lendCanvas(a, { board } as LentCanvas));
+  board.set({ selectedNodeIds: new Set(["meant"]) });
   const sending = controller.send({ text: "For A" });
+  board.set({ selectedNodeIds: new Set(["later"]) });
   await settle();
   leave();
   await serve(controller, b);
   expect(conversation().phase).toBe("idle");
   stored.resolve({ shown: [], images: [], files: [], stored: [] });
   expect(await sending).toBe(true);
-  expect(agent.argumentsOf("prompt").map(([id]) => id)).toEqual(["new0"]);
+  expect(agent.argumentsOf("prompt")).toMatchObject([["new0", { selectedNodeIds: ["meant"] }]]);
   expect(sessions().sessions[0]?.scope.canvasId).toBe(a);
   expect([sessions().activeSessionId, texts()]).toEqual([null, []]);
 });
