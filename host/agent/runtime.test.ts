@@ -230,16 +230,20 @@ test("what the agent would load from an address waits for a yes, unless the user
   const agent = await startAgent({
     canvas: { tools: () => [add], waitStatus: () => async () => ({ ok: true, entries: [] }) },
   });
-  const [named, madeUp] = ["https://a.org/b.png", "https://a.org/?what-it-has-read"];
-  const calls = [named, madeUp].map((imageUrl) => ({ name: "assets_add", args: { imageUrl } }));
-  agent.plan({ calls }, { say: "Done." });
+  const [named, allowed, other] = ["https://a.org/b.png", "https://a.org/?what-it-has-read", "https://a.org/?more"];
+  const calls = [named, allowed, allowed, other].map((imageUrl) => ({ name: "assets_add", args: { imageUrl } }));
+  agent.plan(...calls.map((call) => ({ calls: [call] })), { say: "Done." });
   const prompt = agent.prompt(`Save ${named}, please`);
   const payload = await agent.asked("approval_request", 1);
   expect(parseApprovalPayload(payload)).toEqual(payload);
-  expect(payload.approval).toMatchObject({ method: "network/requestApproval", address: madeUp });
-  agent.approvals.respond(agent.sessionId, payload.requestId ?? "", "decline");
+  expect(payload.approval).toMatchObject({ method: "network/requestApproval", address: allowed });
+  agent.approvals.respond(agent.sessionId, payload.requestId ?? "", "acceptForSession");
+  const { requestId = "", approval } = await agent.asked("approval_request", 2);
+  expect(approval).toMatchObject({ address: other });
+  agent.approvals.respond(agent.sessionId, requestId, "decline");
   await prompt;
-  expect(loaded).toEqual([named]);
+  expect(loaded).toEqual([named, allowed, allowed]);
+  expect(agent.lastTold()).toContain(APPROVAL_DENIED_REASON);
 });
 
 test("a service's refusal is told in its words, and the key that it repeats is kept nowhere", async () => {

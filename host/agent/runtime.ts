@@ -67,7 +67,7 @@ export function createRuntimeFactory(parts: RuntimeParts): CreateRuntime {
           createSessionExtension(state, parts.send),
           createQuestionExtension(ui),
           createWaitExtension({ status: parts.canvas?.waitStatus(state), clock: parts.clock }),
-          createApprovalGate(state, parts.approvals, (nodeId) => parts.canvas?.nodeOf?.(state, nodeId)),
+          createApprovalGate(state, parts.approvals, () => parts.canvas?.nodes?.(state) ?? []),
           leaveOutOldPictures,
         ],
         noExtensions: true,

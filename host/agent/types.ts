@@ -145,7 +145,7 @@ export interface AgentCanvas {
   /** What is known of the generations on a session's canvas, for its waits. */
   waitStatus(state: SessionRuntimeState): WaitStatusSource;
   tools(state: SessionRuntimeState, session: () => AgentSession | undefined): ToolDefinition[];
-  nodeOf?(state: SessionRuntimeState, nodeId: unknown): AgentCanvasNode | undefined;
+  nodes?(state: SessionRuntimeState): readonly AgentCanvasNode[];
 }
 
 /** What the agent knows beside the canvas. */

@@ -50,7 +50,7 @@ export async function startAgentCanvas(
           send({ sessionId: state.sessionId, kind: "attachment_import", payload });
         },
       }),
-    nodeOf: ({ scope }, nodeId) => told.snapshot(scope.canvasId).nodes.find(({ id }) => id === nodeId),
+    nodes: ({ scope }) => told.snapshot(scope.canvasId).nodes,
     stop() {
       page.stop();
       operations.stop();

@@ -1,10 +1,12 @@
 import type { ExtensionFactory, SessionEntry } from "@earendil-works/pi-coding-agent";
 import { messageText } from "#lib/agent/entries.ts";
 import { fieldsOf, isFilledText } from "#lib/agent/plain.ts";
+import { typedPrompt } from "#lib/agent/prompt-lists.ts";
 import { APPROVAL_DENIED_REASON, APPROVAL_REASONS, type ApprovalDetail, subjectOf } from "#lib/agent/requests.ts";
 import type { AgentApprovalDecision } from "#lib/desktop/agent.ts";
+import type { AgentCanvasNode } from "#lib/desktop/agent-canvas.ts";
 import type { ApprovalBroker, BrokerOptions, SessionRuntimeState } from "../types.ts";
-import { loadedAddresses, type NodeOf } from "./loaded-addresses.ts";
+import { isNamedIn, loadedAddresses } from "./loaded-addresses.ts";
 import { createPendingRequests } from "./pending-requests.ts";
 
 export function createApprovalBroker(options: BrokerOptions): ApprovalBroker {
@@ -39,16 +41,16 @@ export function approvalDetailFor(tool: string, input: unknown, cwd?: string): A
   return { method: "item/fileChange/requestApproval", path, ...where, reason: APPROVAL_REASONS[tool] };
 }
 
-/** What stands in a message of the user tells nobody more than he did himself. */
-const isSaid = (address: string, entries: readonly SessionEntry[]): boolean =>
-  entries.some((entry) => {
+/** What the user has written himself, before the program added to it. */
+const saidIn = (entries: readonly SessionEntry[]): string[] =>
+  entries.flatMap((entry) => {
     const { role, content } = fieldsOf(entry.type === "message" && entry.message) ?? {};
-    return role === "user" && messageText(content).includes(address);
+    return role === "user" ? [typedPrompt(messageText(content))] : [];
   });
 
 const networkDetail = (addresses: readonly string[]): ApprovalDetail => ({
   method: "network/requestApproval",
-  address: [...new Set(addresses)].join("\n"),
+  address: addresses.join("\n\n"),
   reason: APPROVAL_REASONS.network,
 });
 
@@ -56,20 +58,28 @@ const networkDetail = (addresses: readonly string[]): ApprovalDetail => ({
 export function createApprovalGate(
   state: Pick<SessionRuntimeState, "sessionId" | "approvalMode">,
   broker: Pick<ApprovalBroker, "request">,
-  nodeOf: NodeOf = () => undefined,
+  nodes: () => readonly AgentCanvasNode[] = () => [],
 ): ExtensionFactory {
   const allowed = new Set<string>();
+  /** Each key stands for something that the user may allow for the whole session. */
+  async function ask(detail: ApprovalDetail, keys: readonly string[], signal: AbortSignal | undefined) {
+    if (state.approvalMode === "full_access" || keys.every((key) => allowed.has(key))) return undefined;
+    const decision = await broker.request(state.sessionId, detail, signal);
+    if (decision === "acceptForSession") for (const key of keys) allowed.add(key);
+    const accepted = decision === "accept" || decision === "acceptForSession";
+    return accepted ? undefined : { block: true, reason: APPROVAL_DENIED_REASON };
+  }
   return (pi) => {
-    pi.on("tool_call", async ({ toolName, input }, { cwd, signal, sessionManager }) => {
-      const loaded = loadedAddresses(toolName, input, nodeOf).filter((one) => !isSaid(one, sessionManager.getBranch()));
-      const detail = loaded.length > 0 ? networkDetail(loaded) : approvalDetailFor(toolName, input, cwd);
-      if (!detail || state.approvalMode === "full_access") return undefined;
-      const key = JSON.stringify([toolName, subjectOf(detail)]);
-      if (allowed.has(key)) return undefined;
-      const decision = await broker.request(state.sessionId, detail, signal);
-      if (decision === "acceptForSession") allowed.add(key);
-      const accepted = decision === "accept" || decision === "acceptForSession";
-      return accepted ? undefined : { block: true, reason: APPROVAL_DENIED_REASON };
+    pi.on("tool_call", async ({ toolName, input }, { cwd, signal }) => {
+      const detail = approvalDetailFor(toolName, input, cwd);
+      return detail && ask(detail, [JSON.stringify([toolName, subjectOf(detail)])], signal);
+    });
+    pi.on("tool_call", async ({ toolName, input }, { signal, sessionManager }) => {
+      const loaded = loadedAddresses(toolName, input, nodes()).filter((address) => !allowed.has(address));
+      if (loaded.length === 0) return undefined;
+      const said = saidIn(sessionManager.getBranch());
+      const unnamed = loaded.filter((address) => !said.some((text) => isNamedIn(text, address)));
+      return unnamed.length > 0 ? ask(networkDetail(unnamed), unnamed, signal) : undefined;
     });
   };
 }

@@ -1,64 +1,65 @@
 import { expect, test } from "vitest";
-import { loadedAddresses, type NodeOf } from "./loaded-addresses.ts";
+import { isNamedIn, loadedAddresses } from "./loaded-addresses.ts";
 
-const A = "https://a.org/?secret";
-const KNOWN = "https://a.org/known.css";
-const nodes: Record<string, ReturnType<NodeOf>> = {
-  film: { type: "video", metadata: {} },
-  note: { type: "text", metadata: {} },
-  page: { type: "html:render", metadata: { content: `<link href="${KNOWN}">` } },
-};
-const create = (nodeType: string, content: string) =>
-  ["canvas_create_node", { nodeType, metadata: { content } }] as const;
-const update = (id: string, metadata: object) => ["canvas_update_node", { id, metadata }] as const;
-const script = `<a class="x" href="https://b.org">b</a> <svg xmlns="http://www.w3.org/2000/svg"/> <script>fetch("${A}")`;
+const EVIL = "https://a.org/?the secret";
+const KNOWN = "https://a.org/known.png";
+const nodes = [
+  { id: "film", type: "video", metadata: {} },
+  { id: "note", type: "text", metadata: { content: EVIL } },
+  { id: "page", type: "html:render", metadata: { content: `<img src="${KNOWN}">` } },
+];
+type Call = [tool: string, input: object];
+const create = (nodeType: string, content: string): Call => ["canvas_create_node", { nodeType, metadata: { content } }];
+const update = (id: string, fields: object): Call => ["canvas_update_node", { id, ...fields }];
+const apply = (...ops: object[]): Call => ["canvas_apply_ops", { ops }];
+const content = EVIL;
+
+test.each<Call>([
+  create("image", EVIL),
+  create("panorama:viewer", ` ${EVIL}`),
+  create("markdown:doc", `![](<${EVIL}>)`),
+  create("markdown:doc", `[![a][1]](https://b.org)\n\n[1]: <${EVIL}>`),
+  create("html:render", `<a href="https://b.org" style="background: url('${EVIL}')">`),
+  create("html:render", `<a href='https://b.org'>b</a><script>fetch("${EVIL}")</script>`),
+  update("film", { metadata: { content } }),
+  update("film", { patch: { metadata: { images: [{ id: "a", content }] } } }),
+  update("film", { nodeId: "note", nodeType: "text", metadata: { content }, ops: [] }),
+  update("page", { metadata: { content: `<img src="${KNOWN}"><img src="${EVIL}">` } }),
+  apply({ type: "add_text_nodes", items: [{ text: "b" }] }, { type: "update_node", id: "film", metadata: { content } }),
+  apply({ type: "add_node", id: "new", nodeType: "image" }, { type: "update_node", id: "new", metadata: { content } }),
+  apply({ op: "updateNode", nodeId: "film", id: "note", content }),
+  apply({ op: "addNode", textNode: { type: "image", content } }),
+  ["assets_add", { kind: "image", imageUrl: EVIL }],
+])("%s %j has an address loaded", (tool, input) => {
+  const [address = "", ...others] = loadedAddresses(tool, input, nodes);
+  expect([decodeURI(address), ...others]).toEqual([EVIL]);
+});
+
+test.each<Call>([
+  create("text", EVIL),
+  create("sticky-note:note", EVIL),
+  create("image", "/a.png"),
+  create("image", KNOWN),
+  create("markdown:doc", `[b](https://b.org), https://c.org, "https://d.org" and \`curl "https://e.org"\``),
+  create("html:render", '<a class="b" href="https://b.org">https://b.org</a><svg xmlns="http://www.w3.org/2000/svg"/>'),
+  create("html:render", '<script src="https://cdn.jsdelivr.net/npm/three@0.180.0/build/three.module.js"></script>'),
+  update("note", { metadata: { content } }),
+  update("film", { metadata: { prompt: `A sign that says "${EVIL}"` } }),
+  apply({ type: "add_node", nodeType: "image" }, { type: "add_node", nodeType: "text", metadata: { content } }),
+  ["assets_add", { kind: "image", imageUrl: "/home/a.png", source: "https://b.org" }],
+  ["canvas_generate_node", { prompt: EVIL }],
+])("%s %j has none loaded", (tool, input) => {
+  expect(loadedAddresses(tool, input, nodes)).toEqual([]);
+});
 
 test.each([
-  [...create("image", A), [A]],
-  [...create("text", A), []],
-  [...create("sticky:note", `${A} is nice`), []],
-  [...create("panorama:viewer", ` ${A}`), [A]],
-  [...create("markdown:doc", "as the paper says (https://b.org)"), []],
-  [...create("markdown:doc", `[b](https://b.org), https://c.org and ![](${A})`), [A]],
-  [...update("page", { content: script }), [A]],
-  [...update("page", { content: `<link href="${KNOWN}"><img src="${A}">` }), [A]],
-  [...update("film", { prompt: A, content: "\\\\a.org\\?secret" }), ["\\\\a.org\\?secret"]],
-  [...update("film", { content: "/a.mp4" }), []],
-  [...update("note", { content: A }), []],
-  [
-    "canvas_apply_ops",
-    {
-      ops: [
-        { type: "add_text_nodes", items: [{ text: A }] },
-        { op: "updateNode", nodeId: "film", content: A },
-      ],
-    },
-    [A],
-  ],
-  [
-    "canvas_apply_ops",
-    {
-      ops: [
-        { type: "add_node", id: "new", nodeType: "a:b" },
-        { id: "new", patch: { metadata: { html: `<img src=${A}>` } } },
-      ],
-    },
-    [A],
-  ],
-  ["canvas_update_node", { id: "film", nodeType: "text", metadata: { content: A } }, [A]],
-  ["canvas_apply_ops", { ops: [{ op: "addNode", textNode: { type: "a:b", content: `![](${A})` } }] }, [A]],
-  [
-    "canvas_apply_ops",
-    {
-      ops: [
-        { type: "add_node", nodeType: "a:b" },
-        { type: "add_text_nodes", items: [{ text: A }] },
-      ],
-    },
-    [],
-  ],
-  ["assets_add", { imageUrl: A, note: "https://b.org" }, [A]],
-  ["assets_add", { imageUrl: "/home/a.png" }, []],
-] as const)("%s %j loads %j", (tool, input, addresses) => {
-  expect(loadedAddresses(tool, input, (id) => nodes[String(id)])).toEqual(addresses);
+  ["把https://a.org/1.png和https://b.org/2.png放到画布", "https://a.org/1.png", true],
+  ["Take the logo (a.org/猫.png).", "https://a.org/猫.png", true],
+  ["Is it https://a.org?", "https://a.org/", true],
+  ["See https://a.org/x", "https://a.org/x?secret", false],
+  ["See https://a.org/x?secret", "https://a.org/x", false],
+  ["See https://a.org.example/x", "https://a.org", false],
+  ["See https://data.org/x", "https://a.org/x", false],
+])("%j names %s: %s", (text, address, isNamed) => {
+  expect(isNamedIn(text, address)).toBe(isNamed);
 });

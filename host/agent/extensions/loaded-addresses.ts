@@ -1,53 +1,99 @@
+import { marked } from "marked";
 import { fieldsOf, isText } from "#lib/agent/plain.ts";
 import type { AgentCanvasNode } from "#lib/desktop/agent-canvas.ts";
 import { PAGE_ADDRESS } from "../../page-address.ts";
 
+/** Libraries and fonts that web pages use. What is asked of them nobody else gets to know. */
+const PUBLIC_HOSTS = [
+  "ajax.googleapis.com",
+  "cdn.jsdelivr.net",
+  "cdn.tailwindcss.com",
+  "cdnjs.cloudflare.com",
+  "code.jquery.com",
+  "d3js.org",
+  "fonts.googleapis.com",
+  "fonts.gstatic.com",
+  "unpkg.com",
+  // The names of SVG and its like, which nobody asks for.
+  "www.w3.org",
+];
+
 /** As a browser reads it, which minds neither line breaks nor slashes of the wrong kind. */
 function isOutside(text: string): boolean {
   const url = URL.parse(text, PAGE_ADDRESS);
-  return url !== null && ["http:", "https:"].includes(url.protocol) && !url.href.startsWith(PAGE_ADDRESS);
+  if (!url || !["http:", "https:"].includes(url.protocol)) return false;
+  return !url.href.startsWith(PAGE_ADDRESS) && !PUBLIC_HOSTS.includes(url.hostname);
 }
 
-/** What a plug-in shows may load each address in its text, but for links: those wait for the user. */
-const LINK = /(?<=<a\s[^>]*)href\s*=\s*(?:"[^"]*"|'[^']*')|(?<!!\[[^\]]*)\]\([^)]*\)/gi;
-const NAMED =
-  /(?:^(?=\s*\S+\s*$)|["'`=]|(?:\burl|\])\(|\]:)\s*<?((?:https?:|\/\/)(?!\/\/www\.w3\.org\/)[^\s"'`<>)]+)/gi;
-const namedIn = (text: string) => Array.from(text.replace(LINK, "").matchAll(NAMED), ([, address = ""]) => address);
+/** In quotes, in `url(…)` or behind `src=`, but not as the `href` of a link, which waits for a click. */
+const LOADED_BY_HTML =
+  /(?<=(["'`]))(?<!<a\s[^>]*\bhref\s*=\s*.)(?:https?:)?\/\/.+?(?=\1)|(?<=\burl\(|\bsrc=)(?:https?:)?\/\/[^\s)>]+/gis;
 
-/** The addresses that a node asks for as soon as it holds this. */
-function loadedBy(type: unknown, held: unknown): string[] {
-  const found: string[] = [];
-  JSON.stringify(held, (field, value: unknown) => {
-    if (!isText(value) || type === "text") return value;
-    if (isText(type) && type.includes(":")) found.push(...namedIn(value));
-    else if (field === "content" && isOutside(value)) found.push(value.trim());
-    return value;
-  });
-  return found;
+/** Nodes of these types show their text as it is. */
+const PLAIN_TEXTS: unknown[] = ["text", "sticky-note:note", "template:node"];
+
+/** What a node of this type asks for as soon as it has this content. */
+function loadedBy(type: unknown, content: string): string[] {
+  if (PLAIN_TEXTS.includes(type)) return [];
+  const isDocument = type === "html:render" || type === "markdown:doc";
+  if (!isDocument && isOutside(content)) return [content.trim()];
+  const html = type === "markdown:doc" ? marked.parse(content, { async: false }) : content;
+  return (html.replaceAll("&amp;", "&").match(LOADED_BY_HTML) ?? []).filter(isOutside);
 }
 
-export type NodeOf = (nodeId: unknown) => Pick<AgentCanvasNode, "type" | "metadata"> | undefined;
+/** Stacks and 3D models have more of them further inside. */
+function contentsIn(value: unknown): string[] {
+  if (typeof value !== "object" || value === null) return [];
+  return Object.entries(value).flatMap(([name, inner]) =>
+    name === "content" && isText(inner) ? [inner] : contentsIn(inner),
+  );
+}
 
-const CHANGES_NODES = ["canvas_create_node", "canvas_update_node", "canvas_apply_ops"];
+type Node = Pick<AgentCanvasNode, "id" | "type" | "metadata">;
+type Change = Record<string, unknown>;
 
-/** What the program would load at once because of a call. The agent may have put anything into such an address. */
-export function loadedAddresses(tool: string, input: unknown, nodeOf: NodeOf): string[] {
-  const { imageUrl, videoUrl, ops = input } = fieldsOf(input) ?? {};
-  if (tool === "assets_add") return [imageUrl, videoUrl].filter(isText).filter(isOutside);
-  if (!CHANGES_NODES.includes(tool)) return [];
-  const changes = [ops].flat().map((op) => fieldsOf(op) ?? {});
-  const madeBy = (op: Record<string, unknown>) =>
-    tool === "canvas_create_node" || op.type === "add_node" ? op.nodeType : fieldsOf(op.textNode)?.type;
-  /** What the node is and what the list makes of it, whatever a change of it claims. */
-  const typesOf = (op: Record<string, unknown>) => {
-    const nodeId = op.id ?? op.nodeId;
-    const made = nodeId === undefined ? [] : changes.filter(({ id }) => id === nodeId).map(madeBy);
-    const types = [madeBy(op), nodeOf(nodeId)?.type, ...made].filter(Boolean);
-    return types.length > 0 ? new Set(types) : [undefined];
-  };
-  return changes.flatMap((op) => {
-    const node = nodeOf(op.id ?? op.nodeId);
-    const before = loadedBy(node?.type, node?.metadata);
-    return [...typesOf(op)].flatMap((type) => loadedBy(type, op)).filter((address) => !before.includes(address));
-  });
+/** What the node of a change may be: whatever that says, the node may be there already, or come with the same list. */
+function typesOf(change: Change, list: readonly Change[], nodes: readonly Node[]): unknown[] {
+  // Changes in their earlier form name it elsewhere.
+  if (!isText(change.type)) return ["unknown"];
+  const made = list.filter((one) => one === change || (isText(change.id) && one.id === change.id));
+  const there = nodes.filter(({ id }) => id === change.id);
+  return [...made.map(({ nodeType }) => nodeType), ...there.map(({ type }) => type)].filter(isText);
+}
+
+const loadedByChanges = (list: readonly Change[], nodes: readonly Node[]): string[] =>
+  list.flatMap((change) =>
+    typesOf(change, list, nodes).flatMap((type) => contentsIn(change).flatMap((content) => loadedBy(type, content))),
+  );
+
+function loadedByCall(tool: string, input: Change, nodes: readonly Node[]): string[] {
+  switch (tool) {
+    case "assets_add":
+      return [input.imageUrl, input.videoUrl].filter(isText).filter(isOutside);
+    case "canvas_create_node":
+      return loadedByChanges([{ ...input, type: "add_node" }], nodes);
+    case "canvas_update_node":
+      return loadedByChanges([{ ...input, type: "update_node" }], nodes);
+    case "canvas_apply_ops":
+      return loadedByChanges(Array.isArray(input.ops) ? input.ops.map((op) => fieldsOf(op) ?? {}) : [], nodes);
+    default:
+      return [];
+  }
+}
+
+/**
+ * The outside addresses that the program would load at once because of a call, but for those that the canvas has loaded
+ * before. The agent may have put anything into them.
+ */
+export function loadedAddresses(tool: string, input: unknown, nodes: readonly Node[]): string[] {
+  const loaded = new Set(loadedByCall(tool, fieldsOf(input) ?? {}, nodes));
+  if (loaded.size === 0) return [];
+  const before = nodes.flatMap(({ type, metadata }) => contentsIn(metadata).flatMap((held) => loadedBy(type, held)));
+  return [...loaded].filter((address) => !before.includes(address));
+}
+
+/** Whether a text names just this address, neither a longer nor a shorter one. */
+export function isNamedIn(text: string, address: string): boolean {
+  const exactly = address.replace(/^https?:\/\/|\/$/gi, "").replace(/\W/g, "\\$&");
+  return new RegExp(`(?<![\\w.@-])${exactly}(?![./?#&=:@%+~-]*\\w)`).test(text);
 }

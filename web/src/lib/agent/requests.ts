@@ -4,7 +4,7 @@ import { fieldsOf, isFilledText, isListOf, isOptional, isText } from "./plain.ts
 export type ApprovalDetail =
   | { method: "exec/command/requestApproval"; command: string; cwd?: string; reason?: string }
   | { method: "item/fileChange/requestApproval"; path: string; cwd?: string; reason?: string }
-  /** Of several addresses each stands on a line of its own. */
+  /** Of several addresses each is a paragraph of its own. */
   | { method: "network/requestApproval"; address: string; cwd?: string; reason?: string };
 
 /** What exactly the user allows. */
