@@ -12,7 +12,9 @@ function Content({ ctx }: { ctx: NodeContext }) {
   const field = useFieldRef(ctx);
   const look = { flex: 1, minHeight: 0, font: "15px/1.5 inherit", color: INK, whiteSpace: "pre-wrap" } as const;
   return (
-    <div style={{ display: "flex", flexDirection: "column", gap: 8, height: "100%", padding: 14, background: colour }}>
+    <div
+      style={{ display: "flex", flexDirection: "column", gap: 8, height: "100%", padding: 14, backgroundColor: colour }}
+    >
       {editing ? (
         <textarea
           {...KEEPS_POINTER}
