@@ -71,12 +71,13 @@ test("after a failed read nothing is written", async () => {
   expect(written).toEqual(['{"state":2}']);
 });
 
+const moduleUrl = (file: string) => JSON.stringify(new URL(file, import.meta.url).href);
+
 test("a second tab may not work as long as this one does", async () => {
   expect(await isOurTurn).toBe(true);
   const frame = document.body.appendChild(document.createElement("iframe"));
-  const module = JSON.stringify(new URL("./writing-turn.ts", import.meta.url).href);
   const second = frame.contentWindow as Window & typeof globalThis;
-  expect(await second.eval(`import(${module}).then((turn) => turn.isOurTurn)`)).toBe(false);
+  expect(await second.eval(`import(${moduleUrl("./writing-turn.ts")}).then((turn) => turn.isOurTurn)`)).toBe(false);
   frame.remove();
 });
 
@@ -86,4 +87,43 @@ test("tabs that have no locks ask one another", async () => {
   const answers = await Promise.all([first.take(), second.take()]);
   expect(answers.filter(Boolean)).toHaveLength(1);
   expect(await new AskingTabs(name).take()).toBe(false);
+});
+
+const SECOND = 1000;
+
+test.each([
+  { case: "an answer that comes too late", answer: true, isLoadedAnew: true },
+  { case: "one that comes too late while something would be lost", answer: true, isBusy: true, isLoadedAnew: false },
+  { case: "a question of a moment ago", askedBefore: 2 * SECOND, isLoadedAnew: false },
+  { case: "a question from before it fell asleep", askedBefore: 3600 * SECOND, isLoadedAnew: true },
+])(
+  "a tab at work hears $case: it loads anew, $isLoadedAnew",
+  async ({ answer, isBusy, askedBefore = 0, isLoadedAnew }) => {
+    const name = crypto.randomUUID();
+    const heard: { from?: number; to?: number }[] = [];
+    const other = new BroadcastChannel(name);
+    other.onmessage = ({ data }) => heard.push(data);
+    const frame = document.body.appendChild(document.createElement("iframe"));
+    const page = frame.contentWindow as Window & typeof globalThis;
+    const { AskingTabs: Tabs } = await page.eval(`import(${moduleUrl("./asking-tabs.ts")})`);
+    expect(await new Tabs(name).take()).toBe(true);
+
+    if (isBusy) page.addEventListener("beforeunload", (event) => event.preventDefault());
+    const loaded = vi.fn();
+    frame.addEventListener("load", loaded);
+    other.postMessage(answer ? { to: heard[0]?.from } : { from: 1, asked: Date.now() - askedBefore });
+    await new Promise((resolve) => setTimeout(resolve, SECOND));
+    expect(loaded).toHaveBeenCalledTimes(isLoadedAnew ? 1 : 0);
+    // Whoever asks hears of a tab that goes on.
+    expect(heard.some(({ to }) => to === 1)).toBe(!answer && !isLoadedAnew);
+    other.close();
+    frame.remove();
+  },
+);
+
+test("a tab of the site as it was before an update is heard", async () => {
+  const old = new BroadcastChannel("old");
+  old.onmessage = () => old.postMessage("here");
+  expect(await new AskingTabs("old").take()).toBe(false);
+  old.close();
 });
