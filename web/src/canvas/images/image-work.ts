@@ -16,6 +16,8 @@ import type {
   MaskStroke,
   UpscaleSpec,
 } from "./contract.ts";
+// Its code comes with the page's own: on a web site that was updated since, no older file is left.
+import PixelWorker from "./image-worker.ts?worker&inline";
 import { coverSize, upscaleTargetSize } from "./pixels.ts";
 
 // All work on pixels is done in workers: a photograph would hold the page for seconds. Whatever goes wrong there ends
@@ -31,7 +33,7 @@ interface ImageWorker {
 }
 
 function startWorker(): ImageWorker {
-  const worker = new Worker(new URL("./image-worker.ts", import.meta.url), { type: "module", name: "images" });
+  const worker = new PixelWorker({ name: "images" });
   const waiting = new Map<number, (reply: ImageReply) => void>();
   let last = 0;
   let given = 0;
