@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
 import { CanvasPage } from "../../canvas/page/canvas-page.tsx";
+import { getImageBlob, uploadImage } from "../../project/media/image-store.ts";
 import { HOME_PROJECT_ID } from "../../project/store/project-records.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
@@ -11,7 +12,8 @@ import { Questions } from "../../ui/controls/confirm.tsx";
 import { AppSidebar } from "./app-sidebar.tsx";
 import { SIDEBAR_HOVER_OUT_MS } from "./use-sidebar-width.ts";
 
-const { createProject, createHomeCanvas, deleteProjects } = useProjectStore.getState();
+const PICTURE = `<svg xmlns="http://www.w3.org/2000/svg" width="1" height="1"/>`;
+const { createProject, createHomeCanvas, deleteProjects, updateCanvasNodes } = useProjectStore.getState();
 const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
 beforeEach(async () => {
@@ -88,7 +90,7 @@ test("a project row opens its canvases without leaving the page, and opens by it
   expect(useProjectStore.getState().projects[0]?.canvases).toHaveLength(2);
 });
 
-test("a canvas without a project moves to one and stays open there; deleting the one that is shown leads home", async () => {
+test("a canvas without a project moves to one and stays open there; deleting the one that is shown leads home, and its pictures go", async () => {
   const { projectId } = createProject("Posters");
   const { screen, bar, path, router } = await open("/projects");
   const addCanvas = () => {
@@ -121,10 +123,16 @@ test("a canvas without a project moves to one and stays open there; deleting the
   await wait(300);
   expect(path()).toBe(`/canvas/${projectId}/${shown}`);
 
-  await show(addCanvas());
+  const last = addCanvas();
+  const { storageKey = "" } = await uploadImage(new Blob([PICTURE], { type: "image/svg+xml" }));
+  updateCanvasNodes(HOME_PROJECT_ID, last, () => [
+    { id: "a", type: "image", title: "", position: { x: 0, y: 0 }, width: 99, height: 99, metadata: { storageKey } },
+  ]);
+  await show(last);
   await choose("Delete");
   await screen.getByRole("alertdialog").getByRole("button", { name: "Delete" }).click();
   await expect.poll(path).toBe("/");
   await wait(300);
   expect(path()).toBe("/");
+  expect(await getImageBlob(storageKey)).toBeNull();
 });

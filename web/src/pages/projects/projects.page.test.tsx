@@ -5,6 +5,7 @@ import { userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import "../../app/styles.css";
+import { getImageBlob, uploadImage } from "../../project/media/image-store.ts";
 import { findProjectById, HOME_PROJECT_ID } from "../../project/store/project-records.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
@@ -14,6 +15,7 @@ import { ProjectPage } from "./project-page.tsx";
 import { ProjectsPage } from "./projects-page.tsx";
 
 const store = useProjectStore.getState;
+const PICTURE = `<svg xmlns="http://www.w3.org/2000/svg" width="1" height="1"/>`;
 
 function ProjectRoute({ id }: { id: string }) {
   const project = useProjectStore((state) => findProjectById(state.projects, id));
@@ -95,14 +97,15 @@ test("a project is created with its name and look, and its canvas opens", async 
   expect(store().projects[0]).toMatchObject({ title: "Summer", icon: "film", color: "#ef4444" });
 });
 
-test("canvases are renamed and deleted, but the last one stays; a deleted project leads to the list", async () => {
+test("canvases are renamed and deleted with their pictures, but the last one stays; a deleted project leads to the list", async () => {
   const { projectId } = store().createProject("Posters");
   const { screen, address } = await open(`/projects/${projectId}`, projectId);
   const remove = screen.getByRole("button", { name: "Delete", exact: true });
   await expect.element(remove).toBeDisabled();
   const draft = store().createCanvas(projectId, "Draft");
+  const { storageKey = "" } = await uploadImage(new Blob([PICTURE], { type: "image/svg+xml" }));
   store().updateCanvasNodes(projectId, draft, () => [
-    { id: "a", type: "text", title: "", position: { x: 0, y: 0 }, width: 1, height: 1, metadata: {} },
+    { id: "a", type: "image", title: "", position: { x: 0, y: 0 }, width: 1, height: 1, metadata: { storageKey } },
   ]);
   await screen.getByRole("button", { name: "Edit" }).first().click();
   await screen.getByRole("textbox", { name: "New canvas name" }).last().fill("   ");
@@ -112,6 +115,7 @@ test("canvases are renamed and deleted, but the last one stays; a deleted projec
   const question = screen.getByRole("alertdialog", { name: "Delete canvas “Untitled canvas”?" });
   await question.getByRole("button", { name: "Delete" }).click();
   await expect.element(remove).toBeDisabled();
+  await expect.poll(() => getImageBlob(storageKey)).toBeNull();
 
   await screen.getByRole("button", { name: "More project actions" }).click();
   await screen.getByRole("menuitem", { name: "Delete project" }).click();

@@ -1,3 +1,4 @@
+import type { Project } from "../../types/canvas.ts";
 import { useProjectStore } from "../store/project-store.ts";
 import { cleanupUnusedImages, markImagesPlaced } from "./image-store.ts";
 import { cleanupUnusedMedia, markMediaPlaced } from "./media-store.ts";
@@ -31,8 +32,12 @@ export function markPlaced(value: unknown): void {
   markMediaPlaced(value);
 }
 
+const canvasesOf = (projects: readonly Project[]) => projects.flatMap(({ canvases }) => canvases);
+
 useProjectStore.subscribe(({ projects }, before) => {
-  if (projects.length >= before.projects.length) return;
-  const kept = new Set(projects.map(({ id }) => id));
-  markPlaced(before.projects.filter(({ id }) => !kept.has(id)));
+  if (projects === before.projects) return;
+  const [canvases, earlier] = [canvasesOf(projects), canvasesOf(before.projects)];
+  if (canvases.length >= earlier.length) return;
+  const kept = new Set(canvases.map(({ id }) => id));
+  markPlaced(earlier.filter(({ id }) => !kept.has(id)));
 });
