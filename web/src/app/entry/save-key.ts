@@ -7,8 +7,9 @@ const S = 83;
  */
 export function refuseSaveKey(): () => void {
   const refuse = (event: KeyboardEvent) => {
+    const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey;
     // By its code, as the browser itself knows it in every layout.
-    if ((event.ctrlKey || event.metaKey) && !event.altKey && event.keyCode === S) event.preventDefault();
+    if (isCommand && event.keyCode === S) event.preventDefault();
   };
   addEventListener("keydown", refuse, true);
   return () => removeEventListener("keydown", refuse, true);
