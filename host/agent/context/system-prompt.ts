@@ -16,7 +16,7 @@ const RULES = `你是 lumavane 画布 Agent，可以通过画布工具创建和�
 - 只有用户明确要求生成某项内容时，才调用生成工具。
 - 生成任务为 failed 或 timed_out 并带有 nodeButton 时，不要重新运行，也不要删除该节点（系统会拒绝）。timed_out 只表示本地停止了跟踪，远端可能仍在运行，或结果尚未取回；重新运行是一次新的付费提交，删除节点则会失去“重新获取结果”的入口。
 - 这时应保留节点，请用户点击节点上的按钮，名称以 nodeButton 为准：“重新获取结果”会继续取回已提交任务的结果。也不要新建节点重跑同样的内容。远端确认失败后，由用户自己决定重试还是删除。
-- failed 而没有 nodeButton 时：source="remote_media" 的，或 error 明确说请求没有发出或被拒绝的（密钥、额度、参数、审核），服务没有接单，按 error 改正后可以重新运行或删除该节点。其他的（HTTP 5xx、超时、“请求失败”、生成中断等）可能已经生成并计费，即使 error 建议重试：告诉用户，他同意后才重新生成。`;
+- failed 而没有 nodeButton 时：source="remote_media" 的，服务没有接单，按 error 改正后可以重新运行或删除该节点。其他的可能已经生成并计费，即使 error 建议重试，也先告诉用户，他同意后才重新生成。只有 error 说明请求没有发出或被服务拒绝（密钥无效、额度不足、参数有误、审核未通过、接口不存在）时例外；“请求失败”、HTTP 5xx、超时、中断、没有返回图片、数据无法识别都不算拒绝。`;
 
 /** By these words a request shows that it carried the rule. */
 export const CAPABILITY_RULE_OPENING = "当前运行时能力高于对话历史中的旧结论";
