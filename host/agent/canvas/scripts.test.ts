@@ -70,14 +70,13 @@ test("a new script comes with its brief, also when a reference has gone; an old 
   expect(said).toContain("分镜图生图参数已设置（生成分镜图时生效）：model=m-2, count=2。");
 
   tellScript([], { template: { shotCount: 7 } });
-  tellEntities({ ...entity("Mia"), appearance: "Short hair" });
+  tellEntities(entity("Mia"), { ...entity("Bay"), group: "scene" }, entity("Leo"));
   const reused = await write({ nodeId: "s", storyboardFirst: false, imageGen: {}, videoGen: { model: " " } });
   expect(sent()).toEqual([
     { type: "script_set_instruction", nodeId: "s", instruction: "I", template: { imageGen: {} } },
   ]);
   expect(reused).toContain("镜头数量：7");
-  // Whom the user has saved he finds as he wrote them.
-  expect(reused).toMatch(/\n- Mia（group=character，还空着：role、consistency、imagePrompt）：Short hair\n第二步/);
+  expect(reused).toMatch(/只传 scriptNodeId、group 和 name；.*：\ncharacter：Mia、Leo\nscene：Bay\n第二步/);
   expect(await write({ nodeId: "p" })).toBe("节点 p 不是脚本节点，无法复用");
   expect(sent()).toEqual([]);
   // One that the user has just added keeps nothing yet.
@@ -102,13 +101,35 @@ test("whoever reads a script reads who is in it, and each shot once", async () =
   expect(nodes[0].metadata.script.output.shots).toEqual([{ ...read, no: 1 }]);
 });
 
+test("what is saved about a character is told to whoever takes her, and counts as read from then on", async () => {
+  const mia = { ...entity("Mia"), role: "lead", appearance: "Short hair" };
+  tellEntities(mia);
+  const take = (args: object = {}) =>
+    call("canvas_script_asset", { scriptNodeId: "s", group: "character", name: "Mia", ...args });
+  const read = () => sent()[0]?.read;
+  const saved = (words: object) => new RegExp(`\n「Mia」已保存的内容：${JSON.stringify(words)}$`);
+  expect(await take({ role: "lead" })).toMatch(saved({ appearance: "Short hair" }));
+  expect(read()).toEqual({});
+  tellEntities({ ...mia, appearance: "Long hair" });
+  agent.answerWith(() => ({ status: "skipped", reason: "没读过" }));
+  const refused = await take({ appearance: "Bald" });
+  expect(refused).toContain("操作未生效：没读过");
+  expect(refused).toMatch(saved({ role: "lead", appearance: "Long hair" }));
+  expect(read()).toEqual({ role: "lead", appearance: "Short hair" });
+  tellEntities({ ...mia, appearance: "Red hair" });
+  tellScript([], { entityIds: [mia.id] });
+  await call("canvas_get_state", {});
+  await take();
+  expect(read()).toEqual({ role: "lead", appearance: "Red hair" });
+});
+
 test("an asset is one entity by its name, whose free places take pictures of the canvas", async () => {
   const asset = (name: string, args: object = {}) =>
     call("canvas_script_asset", { scriptNodeId: "s", group: "character", name, ...args });
   expect(await asset(" Mia ", { role: "lead", refNodeIds: ["p"] })).toContain("已绑定 1 个画布参考图");
   const mia = { id: "ent_Mia", projectId: CANVAS.projectId, group: "character", name: "Mia", role: "lead" };
   expect(sent()).toEqual([
-    { type: "script_entity_upsert", entity: mia },
+    { type: "script_entity_upsert", entity: mia, read: {} },
     { type: "script_bind_entity", nodeId: "s", entityId: "ent_Mia" },
     { type: "script_assign_entity_ref", entityId: "ent_Mia", refId: "one", nodeId: "p" },
   ]);
@@ -211,7 +232,7 @@ test("the words and sounds of a film outlive a change of their shot, but not the
     expect(sent()[0]?.shot).toMatchObject({ ...kept, composed: true });
   }
   for (const other of [{ mood: "wild" }, { entityRefs: ["Leo"] }]) {
-    expect(await update("a", other)).toContain("finalPrompt 仍是改动前的");
+    expect(await update("a", other)).toMatch(/保留了原来的 finalPrompt.*：a$/);
     expect(sent()[0]?.shot).toMatchObject({ ...kept, composed: false });
   }
   // What the page has put together itself it puts together anew.
@@ -220,7 +241,7 @@ test("the words and sounds of a film outlive a change of their shot, but not the
   expect(sent()[0]?.shot).toMatchObject(anew);
   const shots = [{ mood: "wild", dialogue: "Other words" }, { mood: "wild" }];
   const replaced = await call("canvas_script_replace_shots", { nodeId: "s", shots });
-  expect(replaced).toMatch(/finalPrompt 仍是改动前的.*音频仍是旧的.*：a$/);
+  expect(replaced).toMatch(/保留了原来的 finalPrompt.*：a。.*音频仍是原来的.*：a$/);
   expect(sent()[0]?.shots).toEqual([
     expect.objectContaining({ ...kept, composed: false }),
     expect.not.objectContaining({ finalPrompt: expect.anything() }),

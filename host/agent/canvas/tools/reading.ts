@@ -3,7 +3,7 @@ import type { AgentProjectEntry, CanvasImageDetail } from "#lib/desktop/agent.ts
 import type { AgentCanvasNode } from "#lib/desktop/agent-canvas.ts";
 import { readScriptRecord } from "#lib/script/read-record.ts";
 import { pageOf } from "../library.ts";
-import { entitiesOf } from "./script-assets.ts";
+import { entitiesOf, noteRead } from "./script-assets.ts";
 import { formatBytes } from "./sizes.ts";
 import { type CanvasTools, defineTool, fields, number, oneOf, pictureResult, text } from "./tool.ts";
 
@@ -22,6 +22,7 @@ function castOf(tools: CanvasTools, nodes: readonly AgentCanvasNode[]) {
     return [...entityIds, ...output.shots.flatMap(({ entityRefs }) => entityRefs)];
   });
   const cast = entitiesOf(tools)?.filter(({ id }) => ids.includes(id)) ?? [];
+  noteRead(tools, cast);
   return cast.length > 0 ? { entities: cast.map(({ projectId: _, refs: __, ...entity }) => entity) } : {};
 }
 

@@ -3,11 +3,11 @@ import { fieldsOf } from "#lib/agent/plain.ts";
 import type { AgentScriptEntity } from "#lib/desktop/agent.ts";
 import type { AgentCanvasNode, AgentCanvasOp } from "#lib/desktop/agent-canvas.ts";
 import { randomId } from "#lib/ids.ts";
-import { GROUP_LABEL, newRefSlot, SCRIPT_ENTITY_GROUPS } from "#lib/script/entities.ts";
+import { ENTITY_WORDS, type EntityWords, GROUP_LABEL, newRefSlot, SCRIPT_ENTITY_GROUPS } from "#lib/script/entities.ts";
 import { imageGenMetadataPatch } from "#lib/script/generation-templates.ts";
 import { isAtWork } from "#lib/script/node-picture.ts";
 import { composeEntityRefPrompt } from "#lib/script/prompts.ts";
-import type { EntityRefSlot, ScriptEntity, ScriptEntityGroup } from "../../../../web/src/types/script.ts";
+import type { EntityRefSlot, ScriptEntityGroup } from "../../../../web/src/types/script.ts";
 import { providerOptions } from "./generation-parameters.ts";
 import { checkModel, chooseImageModel } from "./models.ts";
 import { type CanvasTools, defineTool, fields, flag, listOf, number, oneOf, outcomeText, text } from "./tool.ts";
@@ -17,11 +17,22 @@ import { GENERATION_WAIT_HINT } from "./wait-hint.ts";
 export const entitiesOf = ({ told, snapshot }: CanvasTools): AgentScriptEntity[] | undefined =>
   told.entities?.filter(({ projectId }) => projectId === snapshot().projectId);
 
+const wordsOf = (entity: AgentScriptEntity): EntityWords =>
+  Object.fromEntries(ENTITY_WORDS.flatMap((field) => (entity[field]?.trim() ? [[field, entity[field]]] : [])));
+
+/** What the model of each session has read about entities, or written itself. */
+const readWords = new WeakMap<CanvasTools, Map<string, EntityWords>>();
+
+export function noteRead(tools: CanvasTools, entities: readonly AgentScriptEntity[]): void {
+  const read = readWords.get(tools) ?? new Map<string, EntityWords>();
+  for (const entity of entities) read.set(entity.id, wordsOf(entity));
+  readWords.set(tools, read);
+}
+
 const givesPicture = ({ type, referenceKind }: AgentCanvasNode): boolean =>
   type === "image" || referenceKind === "image";
 
-type Described = Partial<Pick<ScriptEntity, "role" | "appearance" | "consistency" | "imagePrompt">>;
-interface AssetArguments extends Described {
+interface AssetArguments extends EntityWords {
   scriptNodeId: string;
   group: ScriptEntityGroup;
   name: string;
@@ -84,7 +95,7 @@ export const createScriptAssetTool = (tools: CanvasTools): ToolDefinition =>
       const existing = entities.find((entity) => entity.name === name);
       const entityId = existing?.id ?? `ent_${randomId(10)}`;
       const slots: Pick<EntityRefSlot, "id" | "state">[] = existing?.refs ?? newSlots(Math.max(1, pictures.length));
-      const told: Described = Object.fromEntries(
+      const told: EntityWords = Object.fromEntries(
         Object.entries({ role, appearance, consistency, imagePrompt }).filter(([, value]) => value),
       );
       const entity = {
@@ -95,16 +106,24 @@ export const createScriptAssetTool = (tools: CanvasTools): ToolDefinition =>
         ...told,
         ...(!existing && { refs: slots as EntityRefSlot[] }),
       };
-      const send = async (said: string, ...more: AgentCanvasOp[]) =>
-        outcomeText(
-          await tools.emit([
-            { type: "script_entity_upsert", entity },
-            { type: "script_bind_entity", nodeId: scriptNodeId, entityId },
-            ...more,
-          ]),
-          said,
-          "run_generation",
+      const send = async (said: string, ...more: AgentCanvasOp[]) => {
+        const read = readWords.get(tools)?.get(entityId) ?? {};
+        const receipts = await tools.emit([
+          { type: "script_entity_upsert", entity, ...(existing && { read }) },
+          { type: "script_bind_entity", nodeId: scriptNodeId, entityId },
+          ...more,
+        ]);
+        const outcome = outcomeText(receipts, said, "run_generation");
+        const now = entitiesOf(tools)?.find(({ id }) => id === entityId);
+        if (!now) return outcome;
+        // On another canvas the model has no other place to read what the user has written.
+        noteRead(tools, [now]);
+        const others = Object.entries(wordsOf(now)).filter(
+          ([field, words]) => words !== told[field as keyof typeof told],
         );
+        const saved = JSON.stringify(Object.fromEntries(others));
+        return others.length > 0 ? `${outcome}\n「${name}」已保存的内容：${saved}` : outcome;
+      };
 
       const label = GROUP_LABEL[group];
       const head = existing
@@ -192,4 +211,4 @@ export function resolveEntityNames(
 }
 
 const DESCRIPTION =
-  "为脚本节点准备一个资产（角色/场景/道具），并写全生成字段：name、role（定位：角色写主角或配角，场景写主要或过渡，道具写关键或装饰）、appearance（定义：角色写外貌与性格，场景写环境与空间，道具写形态与材质）、consistency 和 imagePrompt。生成参考图时，节点提示词由这些字段自动拼成，以 imagePrompt 为主体，不必把 appearance 抄进 imagePrompt。默认只创建实体与槽位，不生成参考图；只有用户明确许可后才传 generate=true，届时通过「sheet」槽位的画布图片生成节点生成，并自动写回。scriptNodeId 为目标脚本节点。group 按含义选择：character 是人物，scene 是地点或环境，item 是物件（场景资产不能传成 character）。model/size/quality/background/count/providerOptions 控制参考图生成，count 不传为 1 张，model 取 models_list 返回的 id。refNodeIds（画布图片节点 id）把已有图片绑为该实体的参考图，不新建节点、不触发生成；画布上已有的参考图（如产品图）应当这样进入实体。同名实体已存在时原地更新（可纠正 group），不会重复创建。";
+  "为脚本节点准备一个资产（角色/场景/道具），并写全生成字段：name、role（定位：角色写主角或配角，场景写主要或过渡，道具写关键或装饰）、appearance（定义：角色写外貌与性格，场景写环境与空间，道具写形态与材质）、consistency 和 imagePrompt。生成参考图时，节点提示词由这些字段自动拼成，以 imagePrompt 为主体，不必把 appearance 抄进 imagePrompt。默认只创建实体与槽位，不生成参考图；只有用户明确许可后才传 generate=true，届时通过「sheet」槽位的画布图片生成节点生成，并自动写回。scriptNodeId 为目标脚本节点。group 按含义选择：character 是人物，scene 是地点或环境，item 是物件（场景资产不能传成 character）。model/size/quality/background/count/providerOptions 控制参考图生成，count 不传为 1 张，model 取 models_list 返回的 id。refNodeIds（画布图片节点 id）把已有图片绑为该实体的参考图，不新建节点、不触发生成；画布上已有的参考图（如产品图）应当这样进入实体。同名实体已存在时原地更新（可纠正 group），不会重复创建：只传要改的字段，没读过的内容不会被覆盖。";

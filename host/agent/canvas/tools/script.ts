@@ -118,20 +118,15 @@ function summaryOf(settings: object | undefined, head: string): string {
   return items.length > 0 ? `${head}：${items.join(", ")}。` : "";
 }
 
-const DESCRIBED = ["role", "appearance", "consistency", "imagePrompt"] as const;
+/** Whom it doesn't know of a model invents once more. What is said about them it reads when it takes them. */
+function castLine(cast: readonly AgentScriptEntity[] = []): string {
+  const groups = [...Map.groupBy(cast, ({ group }) => group)];
+  const names = groups.map(([group, members]) => `${group}：${members.map(({ name }) => name).join("、")}`);
+  return cast.length > 0 ? [SAVED_CAST, ...names].join("\n") : "";
+}
 
-/** What a model doesn't see it makes up, over what the user has written. */
-const castLine = (cast: readonly AgentScriptEntity[] = []) =>
-  cast.length > 0 &&
-  [
-    "项目里已经保存了以下资产。用到它们时，canvas_script_asset 只传 scriptNodeId、group、name 和还空着的字段：再传其他字段，会覆盖用户写好的内容。",
-    ...cast.map((entity) => {
-      const empty = DESCRIBED.filter((field) => !entity[field]?.trim());
-      const { group, name, appearance } = entity;
-      const missing = empty.length > 0 ? `，还空着：${empty.join("、")}` : "";
-      return `- ${name}（group=${group}${missing}）${appearance ? `：${appearance}` : ""}`;
-    }),
-  ].join("\n");
+const SAVED_CAST =
+  "例外：项目里已保存的资产不要重写。用到它们时，canvas_script_asset 只传 scriptNodeId、group 和 name；返回文本会给出已保存的内容，还空着的字段再补写。已保存的资产：";
 
 const STORYBOARD_FIRST =
   "本节点为分镜图先行模式：每镜需同时给出 storyboardPrompt（静态关键帧，进行中瞬间，无运镜/声音）与 finalPrompt（运动优先，不复述画面），并建议 duration 默认 5s";

@@ -124,10 +124,10 @@ export function createShotTools(tools: CanvasTools) {
         const [bound] = references.ops;
         const filmed = { ...changed, ...(bound && { entityRefs: bound.entityIds }) };
         const isSameFilm = FILMED.every((field) => isDeepStrictEqual(filmed[field], shot[field]));
-        const draft = isSameFilm ? undefined : { finalPrompt: writtenPrompt(script, shot), composed: false };
+        const draft = { ...changed, finalPrompt: writtenPrompt(script, shot), composed: false };
         return send(
-          [{ type: "script_upsert_shot", nodeId, shot: { ...changed, ...draft } }, ...references.ops],
-          `已更新镜头 ${shotId}${references.list && `（${references.list}）`}${draft?.finalPrompt ? OLD_PROMPT : ""}`,
+          [{ type: "script_upsert_shot", nodeId, shot: isSameFilm ? changed : draft }, ...references.ops],
+          `已更新镜头 ${shotId}${references.list && `（${references.list}）`}${isSameFilm ? "" : leftovers([draft], [shot])}`,
         );
       },
     }),
@@ -200,17 +200,10 @@ export function createShotTools(tools: CanvasTools) {
         );
         if (typeof references === "string") return references;
         const carried = kept.filter(Boolean).length;
-        const old = shots.some(({ finalPrompt }) => finalPrompt) ? OLD_PROMPT : "";
-        const voiced = shots.filter((shot) => {
-          const before = output.shots.find(({ shotId }) => shotId === shot.shotId);
-          const isOther = (text: "sfx" | "dialogue") => shot[`${text}Audio`] && shot[text] !== before?.[text];
-          return isOther("sfx") || isOther("dialogue");
-        });
-        const sounds = voiced.length > 0 ? `${OLD_SOUNDS}${voiced.map(({ shotId }) => shotId).join("、")}` : "";
         const details = [`共 ${shots.length} 条`, carried > 0 && `沿用 ${carried} 条旧镜头身份`, references.list];
         return send(
           [{ type: "script_replace_shots", nodeId, shots }, ...references.ops],
-          `已替换脚本节点 ${nodeId} 全部分镜（${details.filter(Boolean).join("，")}）。镜头已写入，生成态将由系统解除${old}${sounds}`,
+          `已替换脚本节点 ${nodeId} 全部分镜（${details.filter(Boolean).join("，")}）。镜头已写入，生成态将由系统解除${leftovers(shots, output.shots)}`,
         );
       },
     }),
@@ -247,11 +240,27 @@ function keepShotIds(wanted: readonly Replacement[], old: readonly ScriptShot[])
   return named;
 }
 
-const OLD_PROMPT =
-  "。finalPrompt 仍是改动前的，已退回草稿：用 canvas_script_compile_prompts 按新内容改写，再由用户确认";
+/** What changed shots still have from before, and may no longer fit them. */
+function leftovers(shots: readonly ScriptShot[], before: readonly ScriptShot[]): string {
+  const idsOf = (isMeant: (shot: ScriptShot) => unknown) =>
+    shots
+      .filter(isMeant)
+      .map(({ shotId }) => shotId)
+      .join("、");
+  const prompts = idsOf(({ finalPrompt }) => finalPrompt);
+  const sounds = idsOf((shot) => {
+    const old = before.find(({ shotId }) => shotId === shot.shotId);
+    const isOld = (text: "sfx" | "dialogue") =>
+      shot[`${text}Audio`] && shot[`${text}Audio`] === old?.[`${text}Audio`] && shot[text] !== old?.[text];
+    return isOld("sfx") || isOld("dialogue");
+  });
+  return `${prompts && OLD_PROMPTS + prompts}${sounds && OLD_SOUNDS + sounds}`;
+}
 
+const OLD_PROMPTS =
+  "。以下镜头保留了原来的 finalPrompt，已退回草稿，要由用户重新确认；与新内容不符之处，请在原文上修改，用 canvas_script_compile_prompts 写回：";
 const OLD_SOUNDS =
-  "。这些镜头的台词或音效文字已变，音频仍是旧的；不再适用时用 canvas_script_update_shot 更换，或传空文本清除：";
+  "。以下镜头的音效或台词文字已变，音频仍是原来的；不再适用时，用 canvas_script_update_shot 更换或清除：";
 
 /** Of the prompt of a key frame. */
 export const SENT_AS_IS = "原样发给生图模型，要写出画风和每个人物的名字、外貌";

@@ -77,7 +77,7 @@ export function outcomeText(
   vital?: AgentCanvasOp["type"],
 ): string {
   const failed = receipts.filter(({ status }) => status !== "applied");
-  const reasons = [...new Set(failed.map(({ reason, opType }) => reason || opType))];
+  const reasons = failed.map(({ reason, opType }) => reason || opType);
   // A run's note is told by the tool that starts it.
   const notes = receipts.flatMap(({ reason, opType }) => (reason && opType !== "run_generation" ? reason : []));
   const said = [...receipts.flatMap(({ notice }) => notice ?? []), applied].join("。");

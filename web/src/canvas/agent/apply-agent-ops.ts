@@ -9,14 +9,14 @@ import { endpointDefaults } from "../node-settings/model-change.ts";
 import { canvasHost, lentCanvas, whenCanvasOpens } from "../open/canvas-host.ts";
 import { leavePanel } from "../open/gestures/selection.ts";
 import type { CanvasEdit, CanvasHost } from "../open/host-contract.ts";
-import { areEntitiesRead, assignEntityRef, resolveShotRefs, UNREAD, upsertEntity } from "./entities.ts";
+import { areEntitiesRead, assignEntityRef, resolveShotRefs, UNREAD, UNREAD_WORDS, upsertEntity } from "./entities.ts";
 import { invalid, type OpOutcome, skipped } from "./outcome.ts";
 import { isOwnSelection, noteSelection } from "./own-selection.ts";
 import { deletionRefusal } from "./paid-work.ts";
 import { createTurns } from "./queue.ts";
 import { showNewNodes } from "./show-made.ts";
 import { startGeneration, startStoryboard } from "./start-run.ts";
-import { guardUsersText, isUnread, USER_IS_WRITING } from "./users-text.ts";
+import { guardUsersText, USER_IS_WRITING } from "./users-text.ts";
 
 interface Entry {
   value: unknown;
@@ -68,11 +68,11 @@ async function carryOut(host: CanvasHost, entries: readonly Entry[], askedAt?: n
 
   const show = askedAt === undefined ? () => {} : showNewNodes(host, askedAt);
   const projectId = host.projectId();
-  const isNews = (entityId: string) => askedAt !== undefined && isUnread(canvasId, entityId);
-  answer(left("script_entity_upsert"), (op) => upsertEntity(projectId, op, isNews));
+  answer(left("script_entity_upsert"), (op) => upsertEntity(projectId, op, askedAt !== undefined));
   // The picture of a character would be made, and paid for, after the words that were just refused.
-  if (entries.some(({ outcome }) => outcome?.reason === USER_IS_WRITING)) {
-    answer(left("add_node", "connect_nodes", ...RUNS), () => skipped(USER_IS_WRITING));
+  if (entries.some(({ outcome }) => outcome?.reason === UNREAD_WORDS)) {
+    for (const entry of entries) entry.outcome ??= skipped(UNREAD_WORDS);
+    return;
   }
   const later = left(...RUNS, "script_assign_entity_ref");
   const now = entries.filter((entry) => !entry.outcome && !later.includes(entry));

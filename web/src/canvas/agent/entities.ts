@@ -1,14 +1,13 @@
-import { readEntityFields } from "../../lib/script/entities.ts";
+import { ENTITY_WORDS, readEntityFields } from "../../lib/script/entities.ts";
 import { entityRefSourceOf } from "../../lib/script/entity-refs.ts";
 import { scriptOf, withScript } from "../../project/model/script-node.ts";
-import { type CanvasOp, textsIn } from "../../project/ops/canvas-op.ts";
+import { type CanvasOp, isFields, textsIn } from "../../project/ops/canvas-op.ts";
 import { useScriptEntityStore } from "../../project/store/script-entity-store.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import type { RichTextRun, ScriptRecord, ScriptShot } from "../../types/script.ts";
 import { notify } from "../../ui/controls/notify.tsx";
 import { translate } from "../../ui/i18n/runtime.ts";
 import { applied, idText, invalid, missingNode, type OpOutcome, skipped } from "./outcome.ts";
-import { USER_IS_WRITING } from "./users-text.ts";
 
 // The characters, scenes and props of a project, as operations change and use them.
 
@@ -28,23 +27,21 @@ export async function areEntitiesRead(): Promise<boolean> {
   return isRead();
 }
 
-const WORDS = ["name", "role", "appearance", "consistency", "imagePrompt"] as const;
+export const UNREAD_WORDS =
+  "该资产已有你没读过的描述，为避免覆盖未作修改；请只传空着的字段，或在已保存内容的基础上修改";
 
-/** `isNews` tells whether the user has changed an entity since the agent has read of it. */
-export function upsertEntity(projectId: string, { entity }: CanvasOp, isNews: (id: string) => boolean): OpOutcome {
+/** An agent writes over no words but those that it has read. A plug-in acts for the user. */
+export function upsertEntity(projectId: string, { entity, read }: CanvasOp, isAgent: boolean): OpOutcome {
   const { refs, ...fields } = readEntityFields(entity);
   const { entities, entitiesByProject, upsertEntity: upsert } = useScriptEntityStore.getState();
   const found = entities.find(({ id }) => id === fields.id);
   const name = fields.name?.trim() || found?.name;
   if (!name) return invalid("script_entity_upsert.entity 缺少 name");
   if (found && !entitiesByProject(projectId).includes(found)) return skipped(`实体不属于当前项目：${found.id}`);
-  if (
-    found &&
-    isNews(found.id) &&
-    WORDS.some((key) => found[key]?.trim() && fields[key] !== undefined && fields[key] !== found[key])
-  ) {
-    return skipped(USER_IS_WRITING);
-  }
+  const known = isFields(read) ? read : {};
+  const isUnread = (key: (typeof ENTITY_WORDS)[number]) =>
+    found?.[key]?.trim() && ![undefined, found[key]].includes(fields[key]) && known[key] !== found[key];
+  if (isAgent && ENTITY_WORDS.some(isUnread)) return skipped(UNREAD_WORDS);
   upsert({ ...fields, ...(refs && { refs }), name, group: fields.group ?? found?.group ?? "item", projectId });
   return applied();
 }

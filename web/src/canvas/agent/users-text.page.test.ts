@@ -10,7 +10,7 @@ import { writeText } from "../open/actions/change-node.ts";
 import { lentCanvas } from "../open/canvas-host.ts";
 import { type CanvasSession, openSession } from "../open/canvas-session.ts";
 import { applyAgentOps } from "./apply-agent-ops.ts";
-import { noteRead, noteSaved } from "./users-text.ts";
+import { noteRead } from "./users-text.ts";
 
 beforeAll(registerBuiltinNodeTypes);
 
@@ -62,27 +62,28 @@ test("the agent leaves a text alone in which the user writes, until it has read 
   expect(await apply(write)).toEqual(["applied"]);
 });
 
-test("what the user has said about a character stands until the agent has read it, and no picture shows another", async () => {
-  const { upsertEntity, mergeEntities } = useScriptEntityStore.getState();
+test("what is said about a character stands until the agent has read it, and no picture shows another", async () => {
+  const { upsertEntity, mergeEntities, entitiesByProject } = useScriptEntityStore.getState();
   const projectId = useProjectStore.getState().projects[0]?.id ?? "";
   const id = upsertEntity({ projectId, group: "character", name: "Mia", appearance: "short hair" });
-  const said = (entity: object) => ({ type: "script_entity_upsert", entity: { id, ...entity } });
-  const write = said({ name: "Mia", appearance: "long hair" });
-  const picture = [
+  const say = (entity: object, read?: object) => ({ type: "script_entity_upsert", entity: { id, ...entity }, read });
+  const write = (read?: object) => say({ appearance: "long hair" }, read);
+  const others = [
     { type: "script_bind_entity", nodeId: "script", entityId: id },
     { type: "add_node", id: "picture", nodeType: "image" },
     { type: "run_generation", nodeId: "picture", mode: "image", prompt: "long hair" },
   ];
-  const asked = async (...ops: object[]) =>
-    (await applyAgentOps(canvasId, ops, 0)).map(({ status, reason }) => (status === "applied" ? status : reason));
-  noteSaved(id);
-  expect(await asked(write, ...picture)).toEqual([isWriting, "applied", isWriting, isWriting]);
-  expect(await asked(write, said({ appearance: "short hair" }))).toEqual([isWriting, "applied"]);
-  expect(board().node("picture")).toBeUndefined();
-  // What he has left blank is free.
-  expect(await asked(said({ name: "Mia", role: "lead" }))).toEqual(["applied"]);
-  noteRead(canvasId, performance.now());
-  expect(await asked(write, write)).toEqual(["applied", "applied"]);
+  const asked = async (...ops: object[]) => (await applyAgentOps(canvasId, ops, 0)).map(({ status }) => status);
+  const before = board().getState().nodes;
+  expect(await asked(write({ appearance: "no hair" }), ...others)).toEqual(Array(4).fill("skipped"));
+  expect(board().getState().nodes).toBe(before);
+  // What is left blank is free, and what stays as it is.
+  expect(await asked(say({ appearance: "short hair", role: "lead" }), ...others.slice(0, 1))).toEqual(
+    Array(2).fill("applied"),
+  );
+  expect(await asked(write({ appearance: "short hair" }))).toEqual(["applied"]);
+  expect(entitiesByProject(projectId)).toMatchObject([{ role: "lead", appearance: "long hair" }]);
+  expect(await apply(say({ appearance: "a plug-in's" }))).toEqual(["applied"]);
   mergeEntities(() => []);
 });
 

@@ -10,15 +10,6 @@ const reads = new Map<string, number>();
 /** The agent has read a canvas as it was at that time, by `performance.now()`. */
 export const noteRead = (canvasId: string, at: number): void => void reads.set(canvasId, at);
 
-const saved = new Map<string, number>();
-
-/** The user has changed what is said about a character, scene or prop. */
-export const noteSaved = (entityId: string): void => void saved.set(entityId, performance.now());
-
-/** Whether he has done so since the agent has read that canvas. */
-export const isUnread = (canvasId: string, entityId: string): boolean =>
-  (saved.get(entityId) ?? -1) >= (reads.get(canvasId) ?? 0);
-
 /** What stands where letters were typed under that name. */
 function textAt(nodes: readonly CanvasNode[], field: string): unknown {
   const node = nodes.find(({ id }) => field.startsWith(`${id}:`));

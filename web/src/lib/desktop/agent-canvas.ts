@@ -1,5 +1,6 @@
 import type { CanvasNode, CanvasSnapshot, Connection, GenerationMode, Viewport } from "../../types/canvas.ts";
 import type { ScriptEntity, ScriptShot } from "../../types/script.ts";
+import type { EntityWords } from "../script/entities.ts";
 import type { AgentFileDescriptor } from "./agent.ts";
 
 // What the agent in the host and the canvas in the page tell each other.
@@ -97,8 +98,12 @@ export type AgentCanvasOp =
   | { type: "script_replace_shots"; nodeId: string; shots: ScriptShot[] }
   | { type: "script_reorder_shots"; nodeId: string; shotIds: string[] }
   | { type: "script_bind_entity"; nodeId: string; entityId: string }
-  /** Without `refs` it keeps its reference pictures. */
-  | { type: "script_entity_upsert"; entity: Pick<ScriptEntity, "id" | "name" | "group"> & Partial<ScriptEntity> }
+  /** Without `refs` it keeps its reference pictures. Words that the agent hasn't `read` are not written over. */
+  | {
+      type: "script_entity_upsert";
+      entity: Pick<ScriptEntity, "id" | "name" | "group"> & Partial<ScriptEntity>;
+      read?: EntityWords;
+    }
   | { type: "script_assign_entity_ref"; entityId: string; refId: string; nodeId: string }
   /** Without ids the page looks for the names. */
   | { type: "script_resolve_shot_refs"; nodeId: string; shotId: string; names: string[]; entityIds?: string[] }

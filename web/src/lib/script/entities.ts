@@ -13,6 +13,10 @@ export const GROUP_LABEL: Readonly<Record<ScriptEntityGroup, string>> = {
   item: "道具",
 };
 
+/** All that is said about an entity, beside its name. */
+export const ENTITY_WORDS = ["role", "appearance", "consistency", "imagePrompt"] as const;
+export type EntityWords = Partial<Pick<ScriptEntity, (typeof ENTITY_WORDS)[number]>>;
+
 export const newRefSlot = (label: string): EntityRefSlot => ({ id: `ref_${randomId(8)}`, label, state: "empty" });
 
 const DEFAULT_LABELS: Readonly<Record<ScriptEntityGroup, readonly string[]>> = {

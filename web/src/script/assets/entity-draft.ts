@@ -1,8 +1,9 @@
+import { ENTITY_WORDS } from "../../lib/script/entities.ts";
 import { type Unfinished, withNewer } from "../../lib/storage/unfinished.ts";
 import { useScriptEntityStore } from "../../project/store/script-entity-store.ts";
 import type { ScriptEntity, ScriptEntityGroup } from "../../types/script.ts";
 
-export const DRAFT_TEXTS = ["name", "role", "appearance", "consistency", "imagePrompt"] as const;
+export const DRAFT_TEXTS = ["name", ...ENTITY_WORDS] as const;
 export type DraftText = (typeof DRAFT_TEXTS)[number];
 
 /** What is typed about a character, scene or prop, and not kept yet. */

@@ -1,7 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { cleanup, render } from "vitest-browser-react";
-import { isUnread } from "../../canvas/agent/users-text.ts";
 import { useScriptEntityStore } from "../../project/store/script-entity-store.ts";
 import { Questions } from "../../ui/controls/confirm.tsx";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
@@ -77,7 +76,6 @@ test("what was changed meanwhile is never written over", async () => {
   await page.getByRole("button", { name: "Done" }).click();
   const texts = { role: "fallen king", appearance: "small", consistency: "red hair" };
   expect(tom()).toMatchObject(texts);
-  expect(isUnread("any canvas", id)).toBe(true);
   // Deleted meanwhile, it is made anew.
   store.removeEntity(id);
   await page.getByRole("button", { name: "Create asset" }).click();

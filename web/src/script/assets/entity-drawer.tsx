@@ -1,5 +1,4 @@
 import { useRef, useState } from "react";
-import { noteSaved } from "../../canvas/agent/users-text.ts";
 import { keepUnfinished, readUnfinished } from "../../lib/storage/unfinished.ts";
 import { useScriptEntityStore } from "../../project/store/script-entity-store.ts";
 import type { ScriptEntityGroup } from "../../types/script.ts";
@@ -61,9 +60,7 @@ export function EntityDrawer({ entityId, group, onKeep, onClose }: EntityDrawerP
       nameField.current?.focus();
       return;
     }
-    const keptId = keepDraft(host.projectId(), draft, entity?.id);
-    if (isEdited) noteSaved(keptId);
-    onKeep(keptId);
+    onKeep(keepDraft(host.projectId(), draft, entity?.id));
     close();
   };
   const askToClose = async () => {
