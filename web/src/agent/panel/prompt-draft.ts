@@ -1,11 +1,10 @@
 import { useCallback, useEffect, useMemo } from "react";
 import { create } from "zustand";
 import { canvasHost } from "../../canvas/open/canvas-host.ts";
-import { keepUnfinished, readUnfinished } from "../../lib/storage/unfinished.ts";
-import { MENTION_PATTERN, nodeToken } from "../../project/graph/mention-tokens.ts";
+import { keepUnfinished, readUnfinished, type Unfinished } from "../../lib/storage/unfinished.ts";
 import { type ComposerReference, toActiveComposerReferences } from "../../project/graph/references.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
-import { referenceMarker, segmentComposerValue } from "../composer/composer-value.ts";
+import { namedReferences } from "../composer/composer-value.ts";
 import { type PromptAttachment, useAgentPanelStore } from "../state/panel-store.ts";
 
 /** A prompt that is being written. */
@@ -22,27 +21,29 @@ const useDrafts = create<Readonly<Record<string, PromptDraft>>>(() => ({}));
 
 /** Their texts outlive the program, each as long as its canvas. */
 const FORM = "agent prompts";
+interface KeptPrompt extends Unfinished {
+  /** The nodes that it names, without what they show. */
+  named: readonly ComposerReference[];
+}
 
-/** Nodes stand in it by their ids: labels follow the canvas. */
 function keepText(canvasId: string, { text, references }: PromptDraft): void {
   const { findCanvas } = useProjectStore.getState();
-  const texts = Object.entries(readUnfinished(FORM)).filter(([id]) => id !== canvasId && findCanvas(id));
-  const pieces = segmentComposerValue(text, references).map((piece) =>
-    piece.type === "reference" ? nodeToken(piece.reference.nodeId) : piece.type === "text" ? piece.value : "",
-  );
-  if (text) texts.push([canvasId, { saved: "", edited: pieces.join("") }]);
-  keepUnfinished(FORM, Object.fromEntries(texts));
+  const { [canvasId]: _, ...others } = readUnfinished(FORM);
+  const kept = Object.entries(others).filter(([id]) => findCanvas(id));
+  const named = namedReferences(text, references).map(({ previewUrl: _url, text: _text, ...one }) => one);
+  const prompt: KeptPrompt = { saved: "", edited: text, named };
+  keepUnfinished(FORM, Object.fromEntries(text ? [...kept, [canvasId, prompt]] : kept));
 }
 
 function keptDraft(canvasId: string): PromptDraft {
-  const kept = readUnfinished(FORM)[canvasId]?.edited;
-  if (!kept) return EMPTY;
-  const nodes = toActiveComposerReferences(canvasHost(canvasId).getNodes());
-  const references = nodes.filter(({ nodeId }) => kept.includes(nodeToken(nodeId)));
-  const text = kept.replace(MENTION_PATTERN, (token, kind, id) => {
-    const reference = references.find(({ nodeId }) => nodeId === id);
-    return reference ? referenceMarker(reference) : kind === "node" ? "" : token;
-  });
+  const { edited: text = "", named = [] }: Partial<KeptPrompt> = readUnfinished(FORM)[canvasId] ?? {};
+  const nodes = named.length > 0 ? toActiveComposerReferences(canvasHost(canvasId).getNodes()) : [];
+  // Labels follow the canvas, but the text holds those of its time. A node may also have nothing to show just now.
+  const references = named.map((one) => ({
+    ...one,
+    ...nodes.find(({ nodeId }) => nodeId === one.nodeId),
+    label: one.label,
+  }));
   return { ...EMPTY, text, references };
 }
 
