@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { render } from "vitest-browser-react";
 import "../../app/styles.css";
+import { Questions } from "../../ui/controls/confirm.tsx";
 import { Notices } from "../../ui/controls/notify.tsx";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { followConversation } from "../controller/conversation.ts";
@@ -21,6 +22,7 @@ const show = () =>
     <>
       <SkillCreatorWatcher canvasId="c" />
       <Notices />
+      <Questions />
     </>,
   );
 let shown: Awaited<ReturnType<typeof show>>;
@@ -88,7 +90,7 @@ test("a new skill is looked through and saved, once for each call", async () => 
   await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
 });
 
-test("a skill whose editor the mouse's back button took away is there again, as it was written by then", async () => {
+test("a skill that the mouse's back button took away is there again as it was written, and Escape asks first", async () => {
   ask("/skill-creator");
   agent({ type: "agent_end" });
   await page.getByLabelText("When to use").fill("At night");
@@ -96,6 +98,7 @@ test("a skill whose editor the mouse's back button took away is there again, as 
   await show();
   await expect.element(page.getByLabelText("When to use")).toHaveValue("At night");
   await userEvent.keyboard("{Escape}");
+  await button("Discard").click();
   await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
 });
 
@@ -103,7 +106,7 @@ test("a conversation that is shown again offers nothing", async () => {
   ask("/skill-creator");
   agent({ type: "agent_end" });
   await expect.element(page.getByRole("dialog")).toBeVisible();
-  await userEvent.keyboard("{Escape}");
+  await button("Cancel").click();
   const { transcript } = useConversationStore.getState();
   useConversationStore.setState(NEW_CONVERSATION);
   useConversationStore.setState({ transcript, activity: "agent.pi.completed" });

@@ -2,6 +2,7 @@ import { type FormEvent, useState } from "react";
 import { isValidSkillName, SKILL_LIMITS } from "../../lib/skills/commands.ts";
 import type { SkillDocument } from "../../lib/skills/skill-file.ts";
 import { Button } from "../../ui/controls/button.tsx";
+import { confirmDiscard } from "../../ui/controls/confirm.tsx";
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogTitle } from "../../ui/controls/dialog.tsx";
 import { Field } from "../../ui/controls/field.tsx";
 import { InlineNotice } from "../../ui/controls/inline-notice.tsx";
@@ -89,12 +90,20 @@ export function SkillEditor({ draft, onChange, onClose }: SkillEditorProps) {
     }
   }
 
+  const askToClose = async () => {
+    if (await confirmDiscard()) onClose();
+  };
+
   return (
     <Dialog open onOpenChange={() => !isSaving && onClose()}>
       <DialogContent
         className="grid-rows-[auto_minmax(0,1fr)] overflow-hidden p-0 sm:max-w-[680px]"
         // A click beside it would throw the draft away.
         onInteractOutside={(event) => event.preventDefault()}
+        onEscapeKeyDown={(event) => {
+          event.preventDefault();
+          if (!isSaving) void askToClose();
+        }}
       >
         <div className="px-5 pt-5">
           <DialogTitle>{t("agent.skillManager.createSkill")}</DialogTitle>

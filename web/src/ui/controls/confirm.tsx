@@ -1,7 +1,7 @@
 import { AlertDialog } from "radix-ui";
 import type { ReactNode } from "react";
 import { create } from "zustand";
-import { useTranslation } from "../i18n/runtime.ts";
+import { translate, useTranslation } from "../i18n/runtime.ts";
 import { Button, buttonClass } from "./button.tsx";
 import { cn } from "./cn.ts";
 import { DIALOG_FRAME, DIALOG_OVERLAY } from "./dialog.tsx";
@@ -32,6 +32,15 @@ export const confirm = (question: Question): Promise<boolean> =>
     lastId += 1;
     const next = { ...question, id: lastId, answer };
     useQuestions.setState(({ asked }) => ({ asked: [...asked, next] }));
+  });
+
+/** For Escape, which is pressed by mistake: true when what was written may go. */
+export const confirmDiscard = (description?: string): Promise<boolean> =>
+  confirm({
+    title: translate("canvas.editors.discardTitle"),
+    description,
+    confirmText: translate("canvas.editors.discard"),
+    danger: true,
   });
 
 function settle({ id, answer }: AskedQuestion, confirmed: boolean) {

@@ -2,7 +2,7 @@ import { Brush as BrushIcon, Eraser, Redo2, Undo2 } from "lucide-react";
 import { useId, useRef, useState } from "react";
 import type { CanvasNode } from "../../../types/canvas.ts";
 import { Button } from "../../../ui/controls/button.tsx";
-import { confirm as ask } from "../../../ui/controls/confirm.tsx";
+import { confirmDiscard } from "../../../ui/controls/confirm.tsx";
 import { DialogTitle } from "../../../ui/controls/dialog.tsx";
 import { IconButton } from "../../../ui/controls/icon-button.tsx";
 import { SegmentedChoice } from "../../../ui/controls/segmented-choice.tsx";
@@ -85,13 +85,7 @@ function MaskDialog({ node, picture, onClose }: { node: CanvasNode; picture: Edi
   };
   const isBegun = strokes.done.length > 0 || text.trim() !== "";
   const askToClose = async () => {
-    const question = {
-      title: t("canvas.editors.discardTitle"),
-      description: t("canvas.editors.discardDescription"),
-      confirmText: t("canvas.editors.discard"),
-      danger: true,
-    };
-    if (await ask(question)) close();
+    if (await confirmDiscard(t("canvas.editors.discardDescription"))) close();
   };
   useEditorKeys({
     undo: () => change(undo),

@@ -9,7 +9,7 @@ import type { CatalogEntry } from "../../../generation/sources/model-catalog.ts"
 import { resolveProviderId } from "../../../lib/providers.ts";
 import type { ApiFormat, Channel } from "../../../types/ai-config.ts";
 import { Button } from "../../../ui/controls/button.tsx";
-import { confirm } from "../../../ui/controls/confirm.tsx";
+import { confirmDiscard } from "../../../ui/controls/confirm.tsx";
 import { Dialog, DialogContent, DialogTitle } from "../../../ui/controls/dialog.tsx";
 import { Field } from "../../../ui/controls/field.tsx";
 import { Input } from "../../../ui/controls/input.tsx";
@@ -59,16 +59,10 @@ interface Props {
 
 /** Edits a copy of one channel; nothing is kept before "Save". */
 export function ChannelEditorDrawer({ open, channel, onSave, onClose }: Props) {
-  const { t } = useTranslation();
   const keyField = useRef<HTMLInputElement>(null);
   const isEdited = useRef(false);
   const askToClose = async () => {
-    const question = {
-      title: t("canvas.editors.discardTitle"),
-      confirmText: t("canvas.editors.discard"),
-      danger: true,
-    };
-    if (await confirm(question)) onClose();
+    if (await confirmDiscard()) onClose();
   };
   return (
     <Dialog open={open} onOpenChange={(next) => !next && onClose()}>
