@@ -135,7 +135,7 @@ const STEP_ONE =
   "第一步：根据 instruction 判断需要哪些角色、场景和道具，逐个调用 canvas_script_asset 创建，每个资产一次。每个资产都要填全字段：role（定位：角色写主角或配角，场景写主要或过渡，道具写关键或装饰）、appearance（定义：角色写外貌与性格，场景写环境与空间，道具写形态与材质）、consistency（需要保持一致的要点）和 imagePrompt（生图主描述：主体 + 风格 + 构图）。生成参考图时系统会自动把 name/role/appearance/consistency 拼进节点提示词，不必把 appearance 抄进 imagePrompt。只给名字不填字段，会让参考图和一致性失效。资产默认不生成参考图，只有用户明确许可后才传 generate=true。";
 
 const stepTwo = (nodeId: string, count: string) =>
-  `第二步：调用一次 canvas_script_replace_shots，nodeId=${nodeId}，写入全部镜头，镜头数量：${count}。镜头的 entityRefs 填已创建资产的实体名来建立引用（画布节点 id 不能作为引用；画布图片先用 canvas_script_asset 的 refNodeIds 绑为实体参考图）。每镜必填：description（多句电影化描述）、shotSize、angle、movement、duration（秒）、mood、sfx、dialogue。finalPrompt 不在这里写：镜头写入后，从 canvas_get_state 读取 shotId，再用 canvas_script_compile_prompts 一次写入全部镜头的 finalPrompt。`;
+  `第二步：调用一次 canvas_script_replace_shots，nodeId=${nodeId}，写入全部镜头，镜头数量：${count}。镜头的 entityRefs 填已创建资产的实体名来建立引用（画布节点 id 不能作为引用；画布图片先用 canvas_script_asset 的 refNodeIds 绑为实体参考图）。每镜必填：description（多句电影化描述）、shotSize、angle、movement、duration（秒）、mood、sfx、dialogue。finalPrompt 不在这里写：镜头写入后，从 canvas_get_state 读取 shotId，再用 canvas_script_compile_prompts 一次写入全部镜头的 finalPrompt；保留下来的，在原文上修改。`;
 
 const DESCRIPTION =
   "创建（或复用）脚本节点并返回创作任务书，工具本身不再生成镜头。镜头由你创作：先按任务书用 canvas_script_asset 逐个创建资产，再用 canvas_script_replace_shots 一次写入全部镜头。instruction 为脚本指令；shotCount 可选，为镜头数量参考值；globalStyle 为全局风格；storyboardFirst=true 开启分镜图先行模式，每镜需同时给出 storyboardPrompt 与 finalPrompt。referenceNodeIds 仅用于组织画布连线，不参与分镜生成。imageGen 为分镜图生图设置，videoGen 为镜头视频设置，各自整体替换，传空对象则清除；两者的 model 都来自 models_list。";

@@ -53,6 +53,7 @@ test.each<[toolName: string, output: string, label: string, status?: ToolItem["s
   ["canvas_run_generation", "节点 a 已有进行中任务（pending）。请先用 generation_get_status 查询该节点", "未生效"],
   ["canvas_create_attachment_nodes", "已导入 0 张附件到白板", "未生效"],
   ["canvas_script_asset", "实体「Ole」空参考槽不足：空槽 0 个 < 待绑节点 1 个", "未生效"],
+  ["canvas_script_asset", '操作未生效：没读过\n「Mia」已保存的内容：{"appearance":"短发。已婚"}', "未生效"],
   ["canvas_generate_node", "主要操作未生效：已应用 1 条；跳过 1 条：模型尚未配置", "失败"],
   ["canvas_import_attachment", "导入附件失败：附件句柄不存在或已过期", "失败"],
   ["memory_write", "错误：content 不能为空。", "失败"],

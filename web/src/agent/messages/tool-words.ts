@@ -136,7 +136,8 @@ const IS_UNCERTAIN = /^(操作未生效：)?无法确认画布/;
 const DECLINED: readonly string[] = [APPROVAL_DENIED_REASON, FORM_SKIPPED];
 
 export function toolStatus({ toolName, status, output }: Pick<ToolItem, "toolName" | "status" | "output">): ToolStatus {
-  const said = OWN.test(toolName) ? output : "";
+  // What stands below the first line may be the user's own words.
+  const [said = ""] = OWN.test(toolName) ? output.split("\n") : [];
   const isStopped = toolName === "wait" && output.startsWith("等待已取消");
   if (status === "running") return { label: translate("agent.message.running"), isError: false };
   if (status === "canceled" || DECLINED.includes(output) || isStopped) {
