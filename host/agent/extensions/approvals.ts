@@ -6,7 +6,6 @@ import { APPROVAL_DENIED_REASON, APPROVAL_REASONS, type ApprovalDetail, subjectO
 import type { AgentApprovalDecision } from "#lib/desktop/agent.ts";
 import type { AgentCanvasNode } from "#lib/desktop/agent-canvas.ts";
 import type { ApprovalBroker, BrokerOptions, SessionRuntimeState } from "../types.ts";
-import { isNamedIn, loadedAddresses } from "./loaded-addresses.ts";
 import { createPendingRequests } from "./pending-requests.ts";
 
 export function createApprovalBroker(options: BrokerOptions): ApprovalBroker {
@@ -69,7 +68,9 @@ export function createApprovalGate(
     const accepted = decision === "accept" || decision === "acceptForSession";
     return accepted ? undefined : { block: true, reason: APPROVAL_DENIED_REASON };
   }
-  return (pi) => {
+  return async (pi) => {
+    // Brings the Markdown reader, for which the program's start needn't wait.
+    const { isNamedIn, loadedAddresses } = await import("./loaded-addresses.ts");
     pi.on("tool_call", async ({ toolName, input }, { cwd, signal }) => {
       const detail = approvalDetailFor(toolName, input, cwd);
       return detail && ask(detail, [JSON.stringify([toolName, subjectOf(detail)])], signal);
