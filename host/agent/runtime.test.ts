@@ -230,10 +230,22 @@ test("what the agent would load from an address waits for a yes, unless the user
   const agent = await startAgent({
     canvas: { tools: () => [add], waitStatus: () => async () => ({ ok: true, entries: [] }) },
   });
+  const said = "https://a.org/a.png";
   const [named, allowed, other] = ["https://a.org/b.png", "https://a.org/?what-it-has-read", "https://a.org/?more"];
-  const calls = [named, allowed, allowed, other].map((imageUrl) => ({ name: "assets_add", args: { imageUrl } }));
-  agent.plan(...calls.map((call) => ({ calls: [call] })), { say: "Done." });
-  const prompt = agent.prompt(`Save ${named}, please`);
+  const calls = [said, named, allowed, allowed, other].map((imageUrl) => ({ name: "assets_add", args: { imageUrl } }));
+  const questions = [
+    { id: "own", type: "text", prompt: "Which one?" },
+    { id: "filled", type: "text", prompt: "This one?", default: allowed },
+  ];
+  const ask = { name: "ask_user_question", args: { questions } };
+  agent.plan(...[ask, ...calls].map((call) => ({ calls: [call] })), { say: "Done." });
+  const prompt = agent.prompt(`Save ${said} and another picture`);
+  const form = (await agent.asked("user_input", 1)).request as { requestId: string };
+  const answers = [
+    { questionId: "own", values: [named] },
+    { questionId: "filled", values: [allowed] },
+  ];
+  agent.userInput.respond(agent.sessionId, form.requestId, { answers });
   const payload = await agent.asked("approval_request", 1);
   expect(parseApprovalPayload(payload)).toEqual(payload);
   expect(payload.approval).toMatchObject({ method: "network/requestApproval", address: allowed });
@@ -242,7 +254,7 @@ test("what the agent would load from an address waits for a yes, unless the user
   expect(approval).toMatchObject({ address: other });
   agent.approvals.respond(agent.sessionId, requestId, "decline");
   await prompt;
-  expect(loaded).toEqual([named, allowed, allowed]);
+  expect(loaded).toEqual([said, named, allowed, allowed]);
   expect(agent.lastTold()).toContain(APPROVAL_DENIED_REASON);
 });
 

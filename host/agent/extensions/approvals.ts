@@ -1,12 +1,19 @@
 import type { ExtensionFactory, SessionEntry } from "@earendil-works/pi-coding-agent";
 import { messageText } from "#lib/agent/entries.ts";
-import { fieldsOf, isFilledText } from "#lib/agent/plain.ts";
+import { fieldsOf, isFilledText, isText } from "#lib/agent/plain.ts";
 import { typedPrompt } from "#lib/agent/prompt-lists.ts";
-import { APPROVAL_DENIED_REASON, APPROVAL_REASONS, type ApprovalDetail, subjectOf } from "#lib/agent/requests.ts";
+import {
+  APPROVAL_DENIED_REASON,
+  APPROVAL_REASONS,
+  type ApprovalDetail,
+  subjectOf,
+  type UserInputQuestion,
+} from "#lib/agent/requests.ts";
 import type { AgentApprovalDecision } from "#lib/desktop/agent.ts";
 import type { AgentCanvasNode } from "#lib/desktop/agent-canvas.ts";
 import type { ApprovalBroker, BrokerOptions, SessionRuntimeState } from "../types.ts";
 import { createPendingRequests } from "./pending-requests.ts";
+import { ASK_USER_TOOL_SUMMARY, type QuestionAnswer } from "./questions.ts";
 
 export function createApprovalBroker(options: BrokerOptions): ApprovalBroker {
   const { ask, find, resend, disposeSession, dispose } = createPendingRequests<ApprovalDetail, AgentApprovalDecision>(
@@ -40,12 +47,21 @@ export function approvalDetailFor(tool: string, input: unknown, cwd?: string): A
   return { method: "item/fileChange/requestApproval", path, ...where, reason: APPROVAL_REASONS[tool] };
 }
 
-/** What the user has written himself, before the program added to it. */
+/** What the user has written himself: his messages, without what the program added, and his words in the agent's forms. */
 const saidIn = (entries: readonly SessionEntry[]): string[] =>
   entries.flatMap((entry) => {
-    const { role, content } = fieldsOf(entry.type === "message" && entry.message) ?? {};
-    return role === "user" ? [typedPrompt(messageText(content))] : [];
+    const { role, content, toolName, details } = fieldsOf(entry.type === "message" && entry.message) ?? {};
+    if (role === "user") return [typedPrompt(messageText(content))];
+    return role === "toolResult" && toolName === ASK_USER_TOOL_SUMMARY.name ? typedIn(details as FormResult) : [];
   });
+
+type FormResult = { questions: UserInputQuestion[]; answers: QuestionAnswer[] } | undefined;
+/** Options are the agent's words, and so is what it had written into a field before. */
+const typedIn = (form: FormResult): string[] =>
+  form?.answers?.flatMap(({ id, value, wasCustom }) => {
+    const isFilled = form.questions.some((question) => question.id === id && question.default !== undefined);
+    return wasCustom && !isFilled && isText(value) ? [value] : [];
+  }) ?? [];
 
 const networkDetail = (addresses: readonly string[]): ApprovalDetail => ({
   method: "network/requestApproval",
