@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ComposerReference } from "../../project/graph/references.ts";
 import { createCanvasNode } from "../../project/model/node-factory.ts";
-import type { ImageItem, NodeMetadata } from "../../types/canvas.ts";
+import { registerNodeTypes, unregisterNodeTypes } from "../../project/model/node-registry.ts";
+import type { CanvasNode, ImageItem, NodeMetadata } from "../../types/canvas.ts";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { resolveNodeSettingsConfig } from "../node-settings/node-config.ts";
 import { mentionReferences } from "./mention-references.ts";
@@ -87,15 +88,34 @@ test("a mention keeps its picture when others come or go, and goes with its own"
   expect(relabelMentions(prompt, name("a", "b", "c"), name("a", "c"))).toBe("Image 1,  and Image 2");
 });
 
+test("a node that shows its own pictures gets a new one without them, and numbers the others so", () => {
+  const useBuiltinPanel = { mode: "image", writeBackToSelf: true } as const;
+  const resource = ({ metadata: { content = "" } }: CanvasNode) => ({ kind: "image", url: content }) as const;
+  registerNodeTypes(
+    [{ type: "globe", title: "", defaultSize: { width: 1, height: 1 }, useBuiltinPanel, resource }],
+    "test",
+  );
+  const target = node("target", "globe", { content: "blob:own" });
+  const nodes = [node("other", "image", { content: "blob:1" }), target];
+  const connections = [{ id: "c", fromNodeId: "other", toNodeId: "target" }];
+  const source = { node: target, mode: "image", config: new TestCanvas().config, nodes, connections } as const;
+  expect(mentionReferences(source)).toMatchObject([{ nodeId: "other", label: "Image 1" }]);
+  const sent = composeNodeRequest({ ...source, nodeId: "target", prompt: "", resolveAsset: () => undefined });
+  expect(sent.referenceImages).toMatchObject([{ id: "other" }]);
+  unregisterNodeTypes("test");
+});
+
 test.each([
   ["the first was deleted", "b c", "Image 1 beside Image 2", " beside Image 1"],
   ["one came before them", "new a b", "Image 1 beside Image 2", "Image 2 beside Image 3"],
   ["another one was put in the place of the only one", "new", "Image 1", "Image 1"],
-  ["its node got a picture where the first had been", "own b c", "Image 1 beside Image 2", " beside Image 2"],
+  ["its picture is there, and the first has gone", "own b c", "Image 1 beside Image 2", "Image 4 beside Image 2"],
   ["nothing is connected any more", "", "Image 1 beside Image 2", "Image 1 beside Image 2"],
 ])("a prompt that was written earlier means the same pictures: %s", (_, connected, prompt, expected) => {
   const name = (ids: string) => ids.split(" ").flatMap((id, index) => (id ? reference(id, `Image ${index + 1}`) : []));
   const mentions = mentionsIn(prompt, name(prompt === "Image 1" ? "a" : "a b c"));
-  expect(mentions && relabelWritten(mentions, prompt, name(connected), "own")).toBe(expected);
+  expect(mentions && relabelWritten(mentions.nodes, prompt, name(connected), connected.startsWith("own"))).toBe(
+    expected,
+  );
   expect(mentionsIn("a cat", name("a"))).toBeUndefined();
 });

@@ -4,9 +4,10 @@ import {
   type ReferenceKind,
   referenceLabel,
 } from "../../project/graph/references.ts";
+import { referenceKeyOf, typedPromptOf } from "../../project/model/node-metadata.ts";
 import type { AiConfig } from "../../types/ai-config.ts";
 import type { CanvasNode, Connection, GenerationMode } from "../../types/canvas.ts";
-import { inputsSourceOf, needsStrictReferences, ownPictures } from "./node-request.ts";
+import { changedPictures, inputsSourceOf, needsStrictReferences, ownPictures } from "./node-request.ts";
 import { relabelWritten } from "./relabel-mentions.ts";
 import { collectUpstreamInputs, flattenInputs } from "./upstream-inputs.ts";
 
@@ -33,7 +34,7 @@ export function mentionReferences({ node, mode, config, nodes, connections }: Me
     return { id, nodeId: id, kind, label, title: title || label, previewUrl: nodeImageUrl(source), text, active: true };
   };
 
-  const changed = mode === "image" ? ownPictures(node, strictReferences).length : 0;
+  const changed = changedPictures(node, mode, strictReferences).length;
   const own = changed > 0 ? [take(node, "image", changed)] : [];
   const sourceId = inputsSourceOf({ nodeId: node.id, mode, config, nodes, connections });
   const inputs = flattenInputs(collectUpstreamInputs(sourceId, nodes, connections, { strictReferences, mode }));
@@ -47,11 +48,27 @@ export function mentionReferences({ node, mode, config, nodes, connections }: Me
   return [...own, ...connected];
 }
 
-/** A prompt that is sent as it was written earlier, with the labels that its references have now. */
-export function withPresentLabels(prompt: string, source: MentionSource): string {
+/** What the labels stood for in the prompt that made a picture: it remembers the files that went out, in their order. */
+function picturesBehind({ node, nodes }: MentionSource, references: readonly ComposerReference[]) {
+  const holders = nodes.filter(({ id }) => references.some(({ nodeId }) => nodeId === id));
+  const holderOf = (key: string) =>
+    holders.find((holder) => ownPictures(holder, true).some((file) => referenceKeyOf(file) === key));
+  const { references: keys = [] } = node.metadata;
+  return Object.fromEntries(keys.map((key, index) => [referenceLabel("image", index), holderOf(key)?.id ?? key]));
+}
+
+/** A prompt that was written earlier, with the labels that its references have now: as it is shown, and as it is sent. */
+export function withPresentLabels(
+  prompt: string,
+  source: MentionSource,
+  references: readonly ComposerReference[] = mentionReferences(source),
+): string {
   const { id, metadata } = source.node;
   const { mentions, composerContent } = metadata;
-  if (mentions?.text.trim() !== prompt.trim()) return prompt;
-  const ownId = composerContent === undefined ? id : undefined;
-  return relabelWritten(mentions, prompt, mentionReferences(source), ownId);
+  const isNoted = mentions?.text.trim() === prompt.trim();
+  // It was asked for before it took the first place among those of its own node.
+  const isRecord = composerContent === undefined && references[0]?.nodeId === id;
+  const isSent = isRecord && typedPromptOf(metadata).trim() === prompt.trim();
+  if (!isNoted && !isSent) return prompt;
+  return relabelWritten(isNoted ? mentions.nodes : picturesBehind(source, references), prompt, references, isRecord);
 }

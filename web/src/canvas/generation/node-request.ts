@@ -32,6 +32,14 @@ export const ownPictures = (node: CanvasNode, strictReferences: boolean): readon
     input.type === "image" ? input.images.filter((file) => file.dataUrl || file.storageKey || file.assetRef) : [],
   );
 
+/** Those that a request begins with. A node that shows its own pictures gets new ones without them. */
+export const changedPictures = (
+  node: CanvasNode,
+  mode: GenerationMode,
+  strictReferences: boolean,
+): readonly ReferenceImage[] =>
+  mode === "image" && !writesBackToSelf(node.type) ? ownPictures(node, strictReferences) : [];
+
 /** The node whose inputs go out: a film without references takes those that its configuration node was given. */
 export function inputsSourceOf({
   nodeId,
@@ -52,8 +60,7 @@ export function composeNodeRequest(request: NodeRequest): GenerationRequestConte
   const { nodeId, mode, prompt, config, nodes, connections, resolveAsset } = request;
   const strictReferences = needsStrictReferences(config, mode);
   const node = nodes.find(({ id }) => id === nodeId);
-  const isAnew = !node || writesBackToSelf(node.type);
-  const sourceImages = !isAnew && mode === "image" ? ownPictures(node, strictReferences) : [];
+  const sourceImages = node ? changedPictures(node, mode, strictReferences) : [];
   const inputsSourceNodeId = inputsSourceOf(request);
   return composeReferenceContext(nodeId, nodes, connections, prompt, {
     strictReferences,

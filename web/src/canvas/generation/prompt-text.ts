@@ -2,14 +2,10 @@ import { typedPromptOf } from "../../project/model/node-metadata.ts";
 import { getNodeTypeDefinition } from "../../project/model/node-registry.ts";
 import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canvas.ts";
 
-/**
- * The prompt that a node shows: what was last composed for it, even if that is nothing, else what made it. A local edit
- * was sent with words about its mask, which the user never wrote.
- */
-export const promptOf = ({ composerContent, prompt, mask, typedPrompt }: NodeMetadata): string =>
-  composerContent ?? (mask ? typedPrompt?.text : undefined) ?? prompt ?? "";
+/** What was last composed for a node, even if that is nothing, else its prompt. */
+export const promptOf = ({ composerContent, prompt }: NodeMetadata): string => composerContent ?? prompt ?? "";
 
-/** The same for a prompt that is to be sent again: as it was typed, so that what is connected is added anew. */
+/** The same as it was typed: what is connected is added anew when it is sent again. */
 export const promptToSendAgain = (metadata: NodeMetadata): string =>
   metadata.composerContent ?? typedPromptOf(metadata);
 

@@ -1,5 +1,5 @@
 import { mentionLabels, splitAtLabels } from "../../project/graph/mention-text.ts";
-import type { ComposerReference } from "../../project/graph/references.ts";
+import { type ComposerReference, referenceLabel } from "../../project/graph/references.ts";
 import type { NodeMetadata } from "../../types/canvas.ts";
 
 type Named = Pick<ComposerReference, "nodeId" | "label" | "active">;
@@ -25,19 +25,23 @@ export function mentionsIn(text: string, references: readonly ComposerReference[
 
 /**
  * The same for a prompt that was written earlier. A label whose node has gone stays where nothing else that was known
- * then has taken it: a new picture in its place is meant by it.
+ * then has taken it: a new picture in its place is meant by it. The prompt that made a picture names no other one than
+ * it did: what has gone is numbered after all that is there.
  */
 export function relabelWritten(
-  { nodes }: NonNullable<NodeMetadata["mentions"]>,
+  nodes: NonNullable<NodeMetadata["mentions"]>["nodes"],
   text: string,
-  now: readonly Named[],
-  ownId?: string,
-) {
+  now: readonly ComposerReference[],
+  isRecord = false,
+): string {
   const before = Object.entries(nodes).map(([label, nodeId]) => ({ label, nodeId, active: true }));
-  // A node's own picture takes the first place by itself: who wrote before it came didn't mean it.
-  const known = new Set([ownId, ...before.map(({ nodeId }) => nodeId)]);
-  const kept = before.filter(
-    ({ label, nodeId }) => !now.some((one) => one.nodeId === nodeId || (one.label === label && known.has(one.nodeId))),
-  );
+  const known = new Set(Object.values(nodes));
+  const pictures = [...now, ...before].map((_, index) => referenceLabel("image", index));
+  const free = pictures.filter((label) => !now.some((one) => one.label === label));
+  const kept = before.flatMap((one) => {
+    if (now.some(({ nodeId }) => nodeId === one.nodeId)) return [];
+    if (isRecord && pictures.includes(one.label)) return { ...one, label: free.shift() ?? "" };
+    return now.some(({ label, nodeId }) => label === one.label && known.has(nodeId)) ? [] : one;
+  });
   return relabelMentions(text, before, [...now, ...kept]);
 }

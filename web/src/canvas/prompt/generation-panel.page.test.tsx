@@ -154,11 +154,25 @@ test("taking a reference out takes its mention along; the others keep their pict
 });
 
 test("the prompt that made a picture names no other one than it did, when its node has fewer", async () => {
-  await show(node("a", "image", { content: PIXEL, prompt: "Image 2 over Image 1" }), [
-    node("sea", "image", { content: PIXEL }),
-  ]);
+  const made = { content: PIXEL, prompt: "Image 2 over Image 1", references: ["image:sea", "image:sun"] };
+  await show(node("a", "image", made), [node("sea", "image", { content: PIXEL, storageKey: "image:sea" })]);
   await button("Generate").click();
-  expect(generate).toHaveBeenCalledWith(host(), "a", "image", "over Image 2", expect.anything());
+  expect(generate).toHaveBeenCalledWith(host(), "a", "image", "Image 3 over Image 2", expect.anything());
+});
+
+test("the prompt of a copy finds its pictures again, in whatever order they are connected to it", async () => {
+  const prompt = "Image 1 over Image 2";
+  await show(node("a", "image", { prompt, mentions: { text: prompt, nodes: { "Image 1": "sun", "Image 2": "sea" } } }));
+  const pictures = ["sun", "sea"].map((id) => node(id, "image", { content: PIXEL }));
+  session.canvas.board.edit(({ nodes }) => ({ nodes: [...nodes, ...pictures] }));
+  for (const id of ["sea", "sun"]) {
+    session.canvas.board.edit(({ connections }) => ({
+      connections: [...connections, { id, fromNodeId: id, toNodeId: "a" }],
+    }));
+    await expect.element(page.getByRole("textbox").getByTitle(id)).toBeVisible();
+  }
+  await button("Generate").click();
+  expect(generate).toHaveBeenCalledWith(host(), "a", "image", "Image 2 over Image 1", expect.anything());
 });
 
 test.each<NodeMetadata>([

@@ -59,7 +59,7 @@ export function PromptPanel({ node }: { node: CanvasNode }) {
   const mode = generationModeOf(node.type);
   const config = useNodeSettings(general, node, mode);
   const references = useMentionReferences(node, mode, config);
-  const [prompt, writePrompt] = usePromptText(node, references);
+  const [prompt, writePrompt] = usePromptText({ node, mode, config }, references);
   const workflow = mode === "video" ? resolveAutodlWorkflow(config) : undefined;
   const isPromptUsed = !workflow || Boolean(workflow.prompt);
   const canGenerate = !isPromptUsed || prompt.trim() !== "";

@@ -1,29 +1,10 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { ComposerReference } from "../../project/graph/references.ts";
-import type { CanvasNode } from "../../types/canvas.ts";
-import { isEditing, promptOf, promptPatch, promptToSendAgain } from "../generation/prompt-text.ts";
-import { mentionsIn, relabelMentions, relabelWritten } from "../generation/relabel-mentions.ts";
+import { type MentionSource, withPresentLabels } from "../generation/mention-references.ts";
+import { isEditing, promptPatch, promptToSendAgain } from "../generation/prompt-text.ts";
+import { mentionsIn, relabelMentions } from "../generation/relabel-mentions.ts";
 import { changeMetadata } from "../open/actions/change-node.ts";
 import { useCanvas } from "../open/canvas-context.ts";
-
-/**
- * The prompt as it reads with the references of now. A picture was asked for before it took the first place among those
- * of its own node: each label meant the next one, and the last label none that is left.
- */
-function textToStartWith(node: CanvasNode, references: readonly ComposerReference[]): string {
-  const text = isEditing(node) ? promptOf(node.metadata) : promptToSendAgain(node.metadata);
-  const { mentions } = node.metadata;
-  // Sent prompts are trimmed.
-  const isBefore = references[0]?.nodeId === node.id && node.metadata.composerContent === undefined;
-  if (mentions?.text.trim() === text.trim()) {
-    return relabelWritten(mentions, text, references, isBefore ? node.id : undefined);
-  }
-  const pictures = references.filter(({ kind }) => kind === "image");
-  // Alone, it was made of words: "Image 1" may be some of them.
-  if (!isBefore || pictures.length === 1) return text;
-  const before = pictures.map((picture, index) => ({ ...picture, nodeId: pictures[index + 1]?.nodeId ?? "" }));
-  return relabelMentions(text, before, references);
-}
 
 /** Tells once after each undo and redo, in the render that shows what came back. */
 function useRestored(): () => boolean {
@@ -50,10 +31,16 @@ function useRestored(): () => boolean {
  * The prompt in the panel of a node. What is typed is kept at once; what others write appears when it opens anew, and
  * what undo brings back at once.
  */
-export function usePromptText(node: CanvasNode, references: readonly ComposerReference[]) {
+export function usePromptText(
+  asked: Pick<MentionSource, "node" | "mode" | "config">,
+  references: readonly ComposerReference[],
+) {
+  const { node } = asked;
   const { board } = useCanvas();
   const wasRestored = useRestored();
-  const [text, setText] = useState(() => textToStartWith(node, references));
+  const keptText = () =>
+    withPresentLabels(promptToSendAgain(node.metadata), { ...asked, ...board.getState() }, references);
+  const [text, setText] = useState(keptText);
   const write = (next: string) => {
     setText(next);
     const current = board.node(node.id);
@@ -67,11 +54,18 @@ export function usePromptText(node: CanvasNode, references: readonly ComposerRef
     const before = last.current;
     if (wasRestored()) {
       last.current = { references, wasEditing };
-      setText(textToStartWith(node, references));
+      setText(keptText());
       return;
     }
     if (before.references === references) return;
     last.current = { references, wasEditing };
+    const isAnyGone = before.references.some((one) => !references.some(({ nodeId }) => nodeId === one.nodeId));
+    const kept = keptText();
+    // A copy's prompt names pictures that are connected to it one by one.
+    if (!isAnyGone && kept !== promptToSendAgain(node.metadata)) {
+      setText(kept);
+      return;
+    }
     const next = relabelMentions(text, before.references, references);
     if (next === text) return;
     // A result that arrives is no edit of the user's: the prompt that made it stays as it is.
