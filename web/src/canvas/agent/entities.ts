@@ -28,7 +28,7 @@ export async function areEntitiesRead(): Promise<boolean> {
 }
 
 export const UNREAD_WORDS =
-  "该资产已有你没读过的描述，为避免覆盖未作修改；请只传空着的字段，或在已保存内容的基础上修改";
+  "该资产已有你没读过的描述，为避免覆盖未作修改；请只传还空着的字段，用户要求改动时才改写已有的";
 
 /** An agent writes over no words but those that it has read. A plug-in acts for the user. */
 export function upsertEntity(projectId: string, { entity, read }: CanvasOp, isAgent: boolean): OpOutcome {
