@@ -3,7 +3,7 @@ import { keepUnfinished, readUnfinished } from "../../lib/storage/unfinished.ts"
 import { useScriptEntityStore } from "../../project/store/script-entity-store.ts";
 import type { ScriptEntityGroup } from "../../types/script.ts";
 import { Button } from "../../ui/controls/button.tsx";
-import { confirm } from "../../ui/controls/confirm.tsx";
+import { confirmDiscard } from "../../ui/controls/confirm.tsx";
 import { Dialog, DialogContent, DialogTitle } from "../../ui/controls/dialog.tsx";
 import { Field } from "../../ui/controls/field.tsx";
 import { InlineNotice } from "../../ui/controls/inline-notice.tsx";
@@ -64,12 +64,7 @@ export function EntityDrawer({ entityId, group, onKeep, onClose }: EntityDrawerP
     close();
   };
   const askToClose = async () => {
-    const question = {
-      title: t("canvas.editors.discardTitle"),
-      confirmText: t("canvas.editors.discard"),
-      danger: true,
-    };
-    if (await confirm(question)) close();
+    if (await confirmDiscard()) close();
   };
   const field = (key: DraftText) => ({
     value: draft[key],
