@@ -278,7 +278,7 @@ test("a film says when its model gets only the first of its pictures", async () 
     canvas.connect(`dawn>${model}`, `dusk>${model}`);
     await canvas.generate(model, "video", "from dawn to dusk");
   }
-  expect(canvas.notices).toEqual(["Only the first reference image was sent to this model"]);
+  expect(canvas.notices).toEqual(["Only the first image is sent: this model takes one"]);
 });
 
 test("texts are written side by side; only the good ones stay, and a text is revised beside itself", async () => {

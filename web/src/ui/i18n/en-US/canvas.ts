@@ -573,7 +573,7 @@ export const canvas: Texts<typeof zh> = {
     retryPromptMissing: "No prompt found for retry",
     referenceMissing: "The reference image is missing, so retry cannot continue",
     audioNotSent: "The audio wasn't sent: this model takes none",
-    firstImageSent: "Only the first reference image was sent to this model",
+    firstImageSent: "Only the first image is sent: this model takes one",
     emptyTextImage: "The text node is empty, so an image cannot be generated",
     untitledCanvas: "Untitled canvas",
     superResolve: "AI super resolution",

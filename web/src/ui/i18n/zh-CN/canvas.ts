@@ -562,7 +562,7 @@ export const canvas = {
     retryPromptMissing: "找不到可用于重试的提示词",
     referenceMissing: "参考图已丢失，无法重试",
     audioNotSent: "音频未发送：该模型不接收音频",
-    firstImageSent: "仅向该模型发送了第一张参考图",
+    firstImageSent: "仅发送第一张参考图：该模型只接收一张",
     emptyTextImage: "文本节点为空，无法生图",
     untitledCanvas: "未命名画布",
     superResolve: "AI 超分辨率",
