@@ -1,4 +1,5 @@
 import { customAlphabet } from "nanoid";
+import { isFields } from "../../../lib/fields.ts";
 import { copyScriptLinks } from "../../../lib/script/copy-links.ts";
 import { nodesBounds } from "../../../project/graph/groups.ts";
 import { MENTION_PATTERN, nodeToken } from "../../../project/graph/mention-tokens.ts";
@@ -41,18 +42,22 @@ export function copySelection({ projectId, board }: OpenCanvas): boolean {
   return true;
 }
 
-/** Prompts that name copied nodes name the copies, which are what the copied connections bring. */
+/** What is said of copied nodes, in prompts and beside them, is said of the copies: the copied connections bring those. */
 function renameMentions(metadata: NodeMetadata, ids: ReadonlyMap<string, string>): NodeMetadata {
   const rename = (text: string) =>
     text.replace(MENTION_PATTERN, (token, kind: string, id: string) => {
       const copy = kind === "node" && ids.get(id);
       return copy ? nodeToken(copy) : token;
     });
-  const { prompt, typedPrompt: typed, composerContent, mentions } = metadata;
-  const nodes = Object.entries(mentions?.nodes ?? {}).map(([label, id]) => [label, ids.get(id) ?? id] as const);
+  const { prompt, typedPrompt: typed, composerContent, mentions, reference3dViews: views } = metadata;
+  const copyOf = (id: string) => ids.get(id) ?? id;
+  const nodes = Object.entries(mentions?.nodes ?? {}).map(([label, id]) => [label, copyOf(id)] as const);
   return {
     ...metadata,
     ...(mentions && { mentions: { ...mentions, nodes: Object.fromEntries(nodes) } }),
+    ...(isFields(views) && {
+      reference3dViews: Object.fromEntries(Object.entries(views).map(([id, view]) => [copyOf(id), view])),
+    }),
     ...(prompt && { prompt: rename(prompt) }),
     ...(typed && { typedPrompt: { text: rename(typed.text), sent: rename(typed.sent) } }),
     ...(composerContent && { composerContent: rename(composerContent) }),

@@ -58,7 +58,7 @@ test("copies belong to the copied group, keep inner connections and wait for no 
   const source = {
     nodes: [
       node("g", "group"),
-      node("a", "image", 0, { groupId: "g", mentions }),
+      node("a", "image", 0, { groupId: "g", mentions, reference3dViews: { a: "left", nobody: "top" } }),
       node("b Copy", "text", 0, { groupId: "elsewhere", prompt: "@[node:a] @[node:nobody] @[asset:a]" }),
     ],
     connections: [
@@ -71,6 +71,7 @@ test("copies belong to the copied group, keep inner connections and wait for no 
   expect(nodes.map(({ metadata }) => metadata.groupId)).toEqual([undefined, nodes[0]?.id, undefined]);
   expect(nodes[2]?.metadata.prompt).toBe(`@[node:${nodes[1]?.id}] @[node:nobody] @[asset:a]`);
   expect(nodes[1]?.metadata.mentions?.nodes).toEqual({ "Image 1": nodes[1]?.id, "Image 2": "nobody" });
+  expect(nodes[1]?.metadata.reference3dViews).toEqual({ [nodes[1]?.id ?? ""]: "left", nobody: "top" });
   expect(nodes[0]?.position).toEqual({ x: 830, y: 880 });
   expect(connections).toMatchObject([{ fromNodeId: nodes[2]?.id, toNodeId: nodes[1]?.id, lineage: true }]);
 
