@@ -49,9 +49,10 @@ async function openCanvasWith(size: Size) {
   await vi.waitFor(() => expect(useProjectStore.getState().hydrationStatus).toBe("success"));
   const { createProject, updateCanvas } = useProjectStore.getState();
   const { projectId, canvasId } = createProject("p");
-  const prompt = "Only where it is masked: a bay";
-  const typedPrompt = { text: "a bay", sent: prompt };
-  const metadata = { ...buildImageMetadata(await uploadImage(await drawn(size))), prompt, typedPrompt };
+  const prompt = "Only where it is masked: Image 1";
+  const typedPrompt = { text: "Image 1", sent: prompt };
+  const mentions = { text: "Image 1", nodes: { "Image 1": "gone" } };
+  const metadata = { ...buildImageMetadata(await uploadImage(await drawn(size))), prompt, typedPrompt, mentions };
   const node = createCanvasNode("image", { x: 0, y: 0 }, metadata);
   const photo = {
     ...node,
@@ -122,7 +123,9 @@ test("a crop shows the size that it will have, and stands beside its picture", a
   await userEvent.keyboard("{ArrowRight}{Enter}");
   await expect.poll(pictures).toHaveLength(2);
   expect(pictures()[1]).toEqual({ title: "Cropped Image", position: { x: 736, y: 0 }, size: [380, 380] });
-  expect(state().nodes[1]?.metadata.prompt).toBe("a bay");
+  // The picture that the prompt means isn't there: neither is the crop called so, nor what it was cut from.
+  expect(state().nodes[1]?.metadata.prompt).toBe("Image 1");
+  await expect.element(page.getByRole("textbox")).toHaveTextContent("Image 3");
 });
 
 test("the pieces of a picture come into view, if the user hasn't gone on elsewhere", async () => {

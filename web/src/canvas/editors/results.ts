@@ -31,7 +31,8 @@ type Result = Omit<CanvasNode, "id" | "type">;
 
 function edited(source: CanvasNode, title: string, stored: StoredMedia, size: Size, position: Point): Result {
   const prompt = typedPromptOf(source.metadata);
-  return { title, ...size, position, metadata: { ...buildImageMetadata(stored), ...(prompt && { prompt }) } };
+  const { mentions } = source.metadata;
+  return { title, ...size, position, metadata: { ...buildImageMetadata(stored), ...(prompt && { prompt, mentions }) } };
 }
 
 const store = (host: CanvasHost, source: CanvasNode, { blob, width, height }: MadePicture): Promise<StoredMedia> =>
