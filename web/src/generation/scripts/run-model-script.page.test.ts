@@ -58,6 +58,18 @@ test("a picture that a script orders by GET isn't ordered again when the connect
   expect(await requests()).toHaveLength(1);
 });
 
+test.each([1e9, 1e12])(
+  "a film comes in as a file with %d bytes free on the disk, and a refusal with its words",
+  async (room) => {
+    vi.stubGlobal("lumavane", { tasks: { freeSpace: async () => room } });
+    const ask = (path: string) => run(`return http.get(baseUrl + "${path}", { responseType: "blob" })`);
+    expect(await ask("/media/film.mp4")).toMatchObject({ type: "video/mp4", size: expect.any(Number) });
+    await user().answerNext({ status: 400, body: { error: { message: "no film" } } });
+    const response = { data: '{"error":{"message":"no film"}}' };
+    await expect(ask("/media/film.mp4")).rejects.toMatchObject({ cause: { response } });
+  },
+);
+
 test("stopping ends waits and requests alike", async () => {
   for (const script of ["await sleep(60000)", "await poll(() => 1, () => false)", 'return http.get("/models")']) {
     const stop = new AbortController();

@@ -12,7 +12,7 @@ const strikeKeys = (data: unknown): unknown =>
  * The error of the client carries the whole request with its key in the headers, and whatever logs an error logs
  * its parts too: only what the answer said is kept.
  */
-function withoutRequest(error: unknown, isFile: boolean): unknown {
+async function withoutRequest(error: unknown, isFile: boolean): Promise<unknown> {
   if (!isAxiosError(error)) return error;
   const { message, code, response, cause } = error;
   if (axios.isCancel(error)) return new CanceledError(message);
@@ -21,7 +21,7 @@ function withoutRequest(error: unknown, isFile: boolean): unknown {
   clean.status = response?.status;
   if (response) {
     const { status, statusText, headers } = response;
-    const data: unknown = isFile ? new TextDecoder().decode(response.data as ArrayBuffer) : response.data;
+    const data: unknown = isFile ? await new Response(response.data as BodyInit).text() : response.data;
     clean.response = { data: strikeKeys(data), status, statusText, headers, config: { headers: new AxiosHeaders() } };
   }
   return clean;
@@ -29,24 +29,27 @@ function withoutRequest(error: unknown, isFile: boolean): unknown {
 
 const isOrder = ({ method }: AxiosRequestConfig): boolean => method?.toLowerCase() === "post";
 
-/**
- * Sends one request from the page and answers with the body, whatever it is. A file is taken in as bytes: with less than
- * some four gigabytes free on the disk the browser takes in no long one by itself, and asked again a service may charge
- * again.
- */
+/** With less the browser takes in no long file by itself, and says that the network is lost. */
+const ROOM_FOR_FILES = 5_000_000_000;
+
+/** As bytes a file comes in all the same; but several long ones at once would be lost like that. */
+async function fileType(): Promise<"blob" | "arraybuffer"> {
+  const free = await window.lumavane?.tasks.freeSpace().catch(() => undefined);
+  return free !== undefined && free < ROOM_FOR_FILES ? "arraybuffer" : "blob";
+}
+
+/** Sends one request from the page, only once, since it may cost, and answers with the body, whatever it is. */
 export async function sendAny<T = unknown>(request: AxiosRequestConfig): Promise<T> {
   await providersAreLetIn();
-  if (isOrder(request)) assertOrdersOpen();
   const isFile = request.responseType === "blob";
+  const responseType = isFile ? await fileType() : request.responseType;
+  if (isOrder(request)) assertOrdersOpen();
   try {
-    const { data, headers } = await axios.request({
-      ...request,
-      ...(isOrder(request) && { adapter: sendOnce }),
-      ...(isFile && { responseType: "arraybuffer" }),
-    });
+    const sent = { ...request, responseType, ...(isOrder(request) && { adapter: sendOnce }) };
+    const { data, headers } = await axios.request(sent);
     return isFile ? (new Blob([data], { type: String(headers["content-type"] ?? "") }) as T) : data;
   } catch (error) {
-    throw withoutRequest(error, isFile);
+    throw await withoutRequest(error, isFile);
   }
 }
 
