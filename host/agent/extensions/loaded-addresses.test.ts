@@ -21,6 +21,7 @@ test.each<Call>([
   create("markdown:doc", `[![a][1]](https://b.org)\n\n[1]: <${EVIL}>`),
   create("html:render", `<a href="https://b.org" style="background: url('${EVIL}')">`),
   create("html:render", `<a href='https://b.org'>b</a><script>fetch("${EVIL}")</script>`),
+  create("html:render", `<meta http-equiv="refresh" content="0;url=https://a.org/?the%20secret">`),
   update("film", { metadata: { content } }),
   update("film", { patch: { metadata: { images: [{ id: "a", content }] } } }),
   update("film", { nodeId: "note", nodeType: "text", metadata: { content }, ops: [] }),
@@ -42,6 +43,12 @@ test.each<Call>([
   create("image", KNOWN),
   create("markdown:doc", `[b](https://b.org), https://c.org, "https://d.org" and \`curl "https://e.org"\``),
   create("html:render", '<a class="b" href="https://b.org">https://b.org</a><svg xmlns="http://www.w3.org/2000/svg"/>'),
+  create(
+    "html:render",
+    `<link rel="canonical" href="https://b.org"><meta property='og:url' content='https://b.org'>
+     <form method="post" action="https://b.org"></form>
+     <script type="application/ld+json">{"@context":"https://schema.org","url":"https://b.org"}</script>`,
+  ),
   create("html:render", '<script src="https://cdn.jsdelivr.net/npm/three@0.180.0/build/three.module.js"></script>'),
   update("note", { metadata: { content } }),
   update("film", { metadata: { prompt: `A sign that says "${EVIL}"` } }),
@@ -56,6 +63,8 @@ test.each([
   ["把https://a.org/1.png和https://b.org/2.png放到画布", "https://a.org/1.png", true],
   ["Take the logo (a.org/猫.png).", "https://a.org/猫.png", true],
   ["Is it https://a.org?", "https://a.org/", true],
+  ["放上 https://a.org/猫.png", "https://a.org/%E7%8C%AB.png", true],
+  ["Take https://a.org/%C3%A9%20b.png", "https://a.org/é%20b.png", true],
   ["See https://a.org/x", "https://a.org/x?secret", false],
   ["See https://a.org/x?secret", "https://a.org/x", false],
   ["See https://a.org.example/x", "https://a.org", false],

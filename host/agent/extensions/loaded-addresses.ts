@@ -25,9 +25,11 @@ function isOutside(text: string): boolean {
   return !url.href.startsWith(PAGE_ADDRESS) && !PUBLIC_HOSTS.includes(url.hostname);
 }
 
-/** In quotes, in `url(…)` or behind `src=`, but not as the `href` of a link, which waits for a click. */
-const LOADED_BY_HTML =
-  /(?<=(["'`]))(?<!<a\s[^>]*\bhref\s*=\s*.)(?:https?:)?\/\/.+?(?=\1)|(?<=\burl\(|\bsrc=)(?:https?:)?\/\/[^\s)>]+/gis;
+/** What waits for a click, and what a page only tells of itself to search engines. */
+const NOT_LOADED =
+  /(?<=<(?:a|form|meta|link(?=[^>]*\srel=.canonical\b))\s[^>]*\b(?:href|action|content)\s*=\s*)(["'])(?:https?:)?\/\/.*?\1|<script type="application\/ld\+json">.*?<\/script>/gis;
+/** In quotes, in `url(…)` or behind `src=`. */
+const LOADED = /(?<=(["'`]))(?:https?:)?\/\/.+?(?=\1)|(?<=\burl\(|\b(?:src|url)=)(?:https?:)?\/\/[^\s"')>]+/gis;
 
 /** Nodes of these types show their text as it is. */
 const PLAIN_TEXTS: unknown[] = ["text", "sticky-note:note", "template:node"];
@@ -38,7 +40,7 @@ function loadedBy(type: unknown, content: string): string[] {
   const isDocument = type === "html:render" || type === "markdown:doc";
   if (!isDocument && isOutside(content)) return [content.trim()];
   const html = type === "markdown:doc" ? marked.parse(content, { async: false }) : content;
-  return (html.replaceAll("&amp;", "&").match(LOADED_BY_HTML) ?? []).filter(isOutside);
+  return (html.replaceAll("&amp;", "&").replace(NOT_LOADED, "").match(LOADED) ?? []).filter(isOutside);
 }
 
 /** Stacks and 3D models have more of them further inside. */
@@ -92,8 +94,20 @@ export function loadedAddresses(tool: string, input: unknown, nodes: readonly No
   return [...loaded].filter((address) => !before.includes(address));
 }
 
+/** Browsers and models write letters like "é" and "猫" as bytes, or not. */
+const readable = (text: string): string =>
+  text.replace(/(?:%[89a-f][\da-f])+/gi, (bytes) => {
+    try {
+      return decodeURIComponent(bytes);
+    } catch {
+      return bytes;
+    }
+  });
+
 /** Whether a text names just this address, neither a longer nor a shorter one. */
 export function isNamedIn(text: string, address: string): boolean {
-  const exactly = address.replace(/^https?:\/\/|\/$/gi, "").replace(/\W/g, "\\$&");
-  return new RegExp(`(?<![\\w.@-])${exactly}(?![./?#&=:@%+~-]*\\w)`).test(text);
+  const exactly = readable(address)
+    .replace(/^https?:\/\/|\/$/gi, "")
+    .replace(/\W/g, "\\$&");
+  return new RegExp(`(?<![\\w.@-])${exactly}(?![./?#&=:@%+~-]*\\w)`).test(readable(text));
 }
