@@ -233,7 +233,7 @@ export function createEditingTools({ snapshot, emit }: CanvasTools) {
 const APPLY_DESCRIPTION = `直接应用一组画布操作。每条操作的标准写法：
 {type:"add_node", nodeType, title?, position?{x,y}, anchorNodeIds?, metadata?{content}}
 {type:"add_text_nodes", items:[{text,title?}], direction?, gap?}
-{type:"update_node", id, patch?{title,position,width,height}, metadata?}
+{type:"update_node", id, patch?{title,position,width,height}, metadata?}（metadata:{groupId} 放入该 id 的分组）
 {type:"delete_node", ids:[...]}
 {type:"connect_nodes", fromNodeId, toNodeId}
 {type:"select_nodes", ids:[...]}（ids 为空数组表示清空选区）
