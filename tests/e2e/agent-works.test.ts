@@ -79,13 +79,15 @@ const read = (): Message[] => {
 const textOf = ({ content }: Message) =>
   typeof content === "string" ? content : content.map(({ text = "" }) => text).join("");
 
+const prompt = (text: string) =>
+  page.evaluate(([id, said]) => window.lumavane?.agent.prompt(id, said), [sessionId, text] as const);
+
 /** Has the model call these tools one after another, those of a list at once; answers with what each of them said. */
 async function work(...calls: (Call | Call[])[]): Promise<string[]> {
   // Only the panel tells of the canvas before a prompt. Without it that happens in the first moments of the run.
   planScenes("agent", [{ say: "So.", pause: 150, calls: [call("canvas_get_selection")] }]);
   planScenes("agent", [...calls.map((one) => ({ calls: [one].flat() })), { say: "Done." }]);
-  const outcome = await page.evaluate((id) => window.lumavane?.agent.prompt(id, "Go on"), sessionId);
-  expect(outcome).toEqual({ ok: true });
+  expect(await prompt("Go on")).toEqual({ ok: true });
   const answers = read().filter(({ role }) => role === "tool");
   return answers.slice(1).map(textOf);
 }
@@ -344,6 +346,9 @@ test("the library takes what fits, ends at once what doesn't, and tells of no so
   const huge = createServer((_, response) => response.writeHead(200, { "content-length": 600 * 2 ** 20 }).write("x"));
   await new Promise<void>((resolve) => huge.listen(0, "127.0.0.1", resolve));
   const imageUrl = `http://127.0.0.1:${(huge.address() as AddressInfo).port}/x.png`;
+  // An address that the user hasn't named would wait for his yes.
+  planScenes("agent", [{ say: "Which one?" }]);
+  await prompt(imageUrl);
   const text = (length: number) => call("assets_add", { kind: "text", title: "t", content: "x".repeat(length) });
   const begin = Date.now();
   const answers = await work(
