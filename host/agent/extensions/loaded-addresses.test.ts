@@ -59,6 +59,11 @@ test.each<Call>([
   expect(loadedAddresses(tool, input, nodes)).toEqual([]);
 });
 
+test("a long page of tags that never end holds nobody up", () => {
+  const page = '<link href="https://b.org" '.repeat(1200);
+  expect(loadedAddresses(...create("html:render", page), nodes)).toEqual(["https://b.org"]);
+}, 5000);
+
 test.each([
   ["把https://a.org/1.png和https://b.org/2.png放到画布", "https://a.org/1.png", true],
   ["Take the logo (a.org/猫.png).", "https://a.org/猫.png", true],

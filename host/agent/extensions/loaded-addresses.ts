@@ -25,9 +25,19 @@ function isOutside(text: string): boolean {
   return !url.href.startsWith(PAGE_ADDRESS) && !PUBLIC_HOSTS.includes(url.hostname);
 }
 
-/** What waits for a click, and what a page only tells of itself to search engines. */
-const NOT_LOADED =
-  /(?<=<(?:a|form|meta|link(?=[^>]*\srel=.canonical\b))\s[^>]*\b(?:href|action|content)\s*=\s*)(["'])(?:https?:)?\/\/.*?\1|<script type="application\/ld\+json">.*?<\/script>/gis;
+/** Its addresses wait for a click, or only tell search engines of the page. */
+const QUIET_TAG = /<(?:a|form|meta|link)\s[^<>]*/gi;
+const QUIET_ADDRESS = /\b(?:href|action|content)\s*=\s*(["'])(?:https?:)?\/\/.*?\1/gis;
+const QUIET_SCRIPT = /<script type="application\/ld\+json">.*?(?:<\/script>|$)/gis;
+
+/** In steps that each read a page once: it may be long, and the whole host waits. */
+const withoutQuiet = (html: string): string =>
+  html
+    .replace(QUIET_SCRIPT, "")
+    .replace(QUIET_TAG, (tag) =>
+      /^<link/i.test(tag) && !/\srel=.canonical\b/i.test(tag) ? tag : tag.replace(QUIET_ADDRESS, ""),
+    );
+
 /** In quotes, in `url(…)` or behind `src=`. */
 const LOADED = /(?<=(["'`]))(?:https?:)?\/\/.+?(?=\1)|(?<=\burl\(|\b(?:src|url)=)(?:https?:)?\/\/[^\s"')>]+/gis;
 
@@ -40,7 +50,7 @@ function loadedBy(type: unknown, content: string): string[] {
   const isDocument = type === "html:render" || type === "markdown:doc";
   if (!isDocument && isOutside(content)) return [content.trim()];
   const html = type === "markdown:doc" ? marked.parse(content, { async: false }) : content;
-  return (html.replaceAll("&amp;", "&").replace(NOT_LOADED, "").match(LOADED) ?? []).filter(isOutside);
+  return (withoutQuiet(html.replaceAll("&amp;", "&")).match(LOADED) ?? []).filter(isOutside);
 }
 
 /** Stacks and 3D models have more of them further inside. */
