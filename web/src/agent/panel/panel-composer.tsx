@@ -32,7 +32,7 @@ export interface PanelComposerProps {
 export function PanelComposer({ canvasId, controller, composer }: PanelComposerProps) {
   const { t } = useTranslation();
   const { missing } = useAgentModel();
-  const { draft, change } = usePromptDraft(canvasId);
+  const { draft, change, clear } = usePromptDraft(canvasId);
   const isBusy = useConversationStore((state) => state.phase !== "idle");
   const approvalMode = useAgentPanelStore((state) => state.approvalMode);
   const commands = useSkillCommands();
@@ -94,7 +94,7 @@ export function PanelComposer({ canvasId, controller, composer }: PanelComposerP
       attachments,
       mentions: named.map((reference) => ({ marker: referenceMarker(reference), nodeId: reference.nodeId })),
     };
-    change(() => ({ text: "", attachments: [] }));
+    clear();
     // Labels follow the canvas: they mean nothing for the next prompt. One that comes back still needs them.
     if (await controller.send(prompt)) change(() => ({ references: [] }));
   };

@@ -22,7 +22,10 @@ test("what is half written is kept until it is sent, or its canvas is deleted", 
   useProjectStore.getState().deleteProjects([fox.projectId]);
   await bay.edit("a bay at night");
   expect(kept()).toEqual(["a bay at night"]);
-  await bay.edit("");
+  await bay.act(() => bay.result.current.clear());
+  expect(bay.result.current.draft.text).toBe("");
+  expect(kept()).toEqual(["a bay at night"]);
+  await bay.act(() => bay.result.current.change(() => ({ references: [] })));
   expect(kept()).toEqual([]);
 });
 

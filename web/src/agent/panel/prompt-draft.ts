@@ -60,6 +60,8 @@ export function usePromptDraft(canvasId: string) {
     },
     [canvasId, kept],
   );
+  /** Empties it for a prompt that is being sent, and keeps its text until the next change: the user may quit before. */
+  const clear = () => useDrafts.setState({ [canvasId]: { ...draft, text: "", attachments: [] } });
   useEffect(() => {
     const takeOver = () => {
       const handed = useAgentPanelStore.getState().takeHanded(canvasId, false);
@@ -72,5 +74,5 @@ export function usePromptDraft(canvasId: string) {
     takeOver();
     return useAgentPanelStore.subscribe(takeOver);
   }, [canvasId, change]);
-  return { draft, change };
+  return { draft, change, clear };
 }
