@@ -46,7 +46,7 @@ test.each<Call>([
   create(
     "html:render",
     `<link rel="canonical" href="https://b.org"><meta property='og:url' content='https://b.org'>
-     <form method="post" action="https://b.org"></form>
+     <form method="post" action="https://b.org"><input type="url" placeholder="https://b.org" value="https://c.org"></form>
      <script type="application/ld+json">{"@context":"https://schema.org","url":"https://b.org"}</script>`,
   ),
   create("html:render", '<script src="https://cdn.jsdelivr.net/npm/three@0.180.0/build/three.module.js"></script>'),

@@ -25,9 +25,9 @@ function isOutside(text: string): boolean {
   return !url.href.startsWith(PAGE_ADDRESS) && !PUBLIC_HOSTS.includes(url.hostname);
 }
 
-/** Its addresses wait for a click, or only tell search engines of the page. */
-const QUIET_TAG = /<(?:a|form|meta|link)\s[^<>]*/gi;
-const QUIET_ADDRESS = /\b(?:href|action|content)\s*=\s*(["'])(?:https?:)?\/\/.*?\1/gis;
+/** Its addresses wait for a click, are text in a field, or only tell search engines of the page. */
+const QUIET_TAG = /<(?:a|form|input|meta|link)\s[^<>]*/gi;
+const QUIET_ADDRESS = /\b(?:href|action|content|placeholder|value)\s*=\s*(["'])(?:https?:)?\/\/.*?\1/gis;
 const QUIET_SCRIPT = /<script type="application\/ld\+json">.*?(?:<\/script>|$)/gis;
 
 /** In steps that each read a page once: it may be long, and the whole host waits. */
