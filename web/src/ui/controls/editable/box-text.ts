@@ -63,7 +63,7 @@ function findPlace(box: HTMLElement, offset: number, markerOf: MarkerOf): [node:
   for (const [index, node] of box.childNodes.entries()) {
     const isText = node instanceof Text;
     const length = isText ? node.length : ((node instanceof HTMLElement && markerOf(node)) || "\n").length;
-    if (isText && left <= length) return [node, left];
+    if (isText && left <= length) return [node, Math.max(left, 0)];
     if (left <= 0) return [box, index];
     left -= length;
   }

@@ -219,6 +219,14 @@ test("a value from outside is drawn unless the user just typed it or the box kee
   expect(box.textContent).toBe("other");
 });
 
+test("a word that becomes a chip while the caret stands in it has the caret behind it", async () => {
+  editable.show("pic at night");
+  editable.focus(2);
+  editable.show("[pic] at night");
+  await userEvent.keyboard("!");
+  expect(value()).toBe("[pic]! at night");
+});
+
 test("keys of an input method do nothing but write, and no key reaches the page but an Escape that is left", async () => {
   const onPage = vi.fn();
   addEventListener("keydown", onPage);
