@@ -57,18 +57,29 @@ function picturesBehind({ node, nodes }: MentionSource, references: readonly Com
   return Object.fromEntries(keys.map((key, index) => [referenceLabel("image", index), holderOf(key)?.id ?? key]));
 }
 
+/** Which nodes the labels in a prompt stood for when it was written, if that is known. */
+export function meantBy(
+  prompt: string,
+  source: MentionSource,
+  references: readonly ComposerReference[],
+): Readonly<Record<string, string>> | undefined {
+  const { metadata } = source.node;
+  const noted = metadata.mentions?.text.trim() === prompt.trim() ? metadata.mentions.nodes : undefined;
+  const isSent = isRecord(source, references) && typedPromptOf(metadata).trim() === prompt.trim();
+  // A picture may have been connected after its label was typed.
+  return isSent ? { ...picturesBehind(source, references), ...noted } : noted;
+}
+
+/** It was asked for before it took the first place among those of its own node. */
+const isRecord = ({ node }: MentionSource, [first]: readonly ComposerReference[]): boolean =>
+  node.metadata.composerContent === undefined && first?.nodeId === node.id;
+
 /** A prompt that was written earlier, with the labels that its references have now: as it is shown, and as it is sent. */
 export function withPresentLabels(
   prompt: string,
   source: MentionSource,
   references: readonly ComposerReference[] = mentionReferences(source),
 ): string {
-  const { id, metadata } = source.node;
-  const { mentions, composerContent } = metadata;
-  const isNoted = mentions?.text.trim() === prompt.trim();
-  // It was asked for before it took the first place among those of its own node.
-  const isRecord = composerContent === undefined && references[0]?.nodeId === id;
-  const isSent = isRecord && typedPromptOf(metadata).trim() === prompt.trim();
-  if (!isNoted && !isSent) return prompt;
-  return relabelWritten(isNoted ? mentions.nodes : picturesBehind(source, references), prompt, references, isRecord);
+  const meant = meantBy(prompt, source, references);
+  return meant ? relabelWritten(meant, prompt, references, isRecord(source, references)) : prompt;
 }

@@ -15,6 +15,7 @@ import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { ConfigNodePanel } from "../config-node/config-node-panel.tsx";
 import { generateFromNode } from "../generation/generate-node.ts";
 import { promptOf } from "../generation/prompt-text.ts";
+import { changeMetadata } from "../open/actions/change-node.ts";
 import { CanvasContext } from "../open/canvas-context.ts";
 import { canvasHost } from "../open/canvas-host.ts";
 import { type CanvasSession, openSession } from "../open/canvas-session.ts";
@@ -160,20 +161,43 @@ test("the prompt that made a picture names no other one than it did, when its no
   expect(generate).toHaveBeenCalledWith(host(), "a", "image", "Image 3 over Image 2", expect.anything());
 });
 
-test("the prompt of a copy finds its pictures again, in whatever order they are connected to it", async () => {
-  const prompt = "Image 1 over Image 2";
-  await show(node("a", "image", { prompt, mentions: { text: prompt, nodes: { "Image 1": "sun", "Image 2": "sea" } } }));
-  const pictures = ["sun", "sea"].map((id) => node(id, "image", { content: PIXEL }));
-  session.canvas.board.edit(({ nodes }) => ({ nodes: [...nodes, ...pictures] }));
-  for (const id of ["sea", "sun"]) {
-    session.canvas.board.edit(({ connections }) => ({
-      connections: [...connections, { id, fromNodeId: id, toNodeId: "a" }],
-    }));
-    await expect.element(page.getByRole("textbox").getByTitle(id)).toBeVisible();
-  }
-  await button("Generate").click();
-  expect(generate).toHaveBeenCalledWith(host(), "a", "image", "Image 2 over Image 1", expect.anything());
-});
+test.each(["open", "opened anew"])(
+  "what was connected after it was named is still meant once it is made, %s",
+  async (panel) => {
+    const prompt = "Image 1 over Image 2";
+    const mentions = { text: prompt, nodes: { "Image 1": "sun" } };
+    const made = { content: PIXEL, references: ["image:sun", "image:sea"] };
+    const pictures = ["sun", "sea"].map((id) => node(id, "image", { content: PIXEL, storageKey: `image:${id}` }));
+    await show(node("a", "image", { prompt, mentions, ...(panel !== "open" && made) }), pictures);
+    changeMetadata(session.canvas.board, "a", made);
+    await expect
+      .element(page.getByRole("textbox", { name: "Describe how you want to change this image" }))
+      .toBeVisible();
+    await button("Generate").click();
+    expect(generate).toHaveBeenCalledWith(host(), "a", "image", "Image 2 over Image 3", expect.anything());
+  },
+);
+
+test.each([
+  ["Image 1 over Image 2", undefined, "Image 2 over Image 1"],
+  ["Image 2 at night", PIXEL, "Image 2 at night"],
+])(
+  "a copy's prompt, %s, finds its pictures in whatever order they are connected",
+  async (prompt, content, expected) => {
+    const mentions = { text: prompt, nodes: { "Image 1": "sun", "Image 2": "sea" } };
+    await show(node("a", "image", { prompt, content, mentions }));
+    const pictures = ["sun", "sea"].map((id) => node(id, "image", { content: PIXEL }));
+    session.canvas.board.edit(({ nodes }) => ({ nodes: [...nodes, ...pictures] }));
+    for (const [index, id] of ["sea", "sun"].entries()) {
+      session.canvas.board.edit(({ connections }) => ({
+        connections: [...connections, { id, fromNodeId: id, toNodeId: "a" }],
+      }));
+      await expect.poll(() => button("Disconnect reference").elements()).toHaveLength(index + 1);
+    }
+    await button("Generate").click();
+    expect(generate).toHaveBeenCalledWith(host(), "a", "image", expected, expect.anything());
+  },
+);
 
 test.each<NodeMetadata>([
   { prompt: "Image 1 of a series" },

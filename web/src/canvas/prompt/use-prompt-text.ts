@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { ComposerReference } from "../../project/graph/references.ts";
-import { type MentionSource, withPresentLabels } from "../generation/mention-references.ts";
+import { type MentionSource, meantBy, withPresentLabels } from "../generation/mention-references.ts";
 import { isEditing, promptPatch, promptToSendAgain } from "../generation/prompt-text.ts";
 import { mentionsIn, relabelMentions } from "../generation/relabel-mentions.ts";
 import { changeMetadata } from "../open/actions/change-node.ts";
@@ -38,8 +38,8 @@ export function usePromptText(
   const { node } = asked;
   const { board } = useCanvas();
   const wasRestored = useRestored();
-  const keptText = () =>
-    withPresentLabels(promptToSendAgain(node.metadata), { ...asked, ...board.getState() }, references);
+  const kept = () => [promptToSendAgain(node.metadata), { ...asked, ...board.getState() }, references] as const;
+  const keptText = () => withPresentLabels(...kept());
   const [text, setText] = useState(keptText);
   const write = (next: string) => {
     setText(next);
@@ -59,17 +59,17 @@ export function usePromptText(
     }
     if (before.references === references) return;
     last.current = { references, wasEditing };
-    const isAnyGone = before.references.some((one) => !references.some(({ nodeId }) => nodeId === one.nodeId));
-    const kept = keptText();
+    const lacks = (list: readonly ComposerReference[]) => (id: string) => !list.some(({ nodeId }) => nodeId === id);
+    const isAnyGone = before.references.some(({ nodeId }) => lacks(references)(nodeId));
     // A copy's prompt names pictures that are connected to it one by one.
-    if (!isAnyGone && kept !== promptToSendAgain(node.metadata)) {
-      setText(kept);
+    if (!isAnyGone && Object.values(meantBy(...kept()) ?? {}).some(lacks(before.references))) {
+      setText(keptText());
       return;
     }
     const next = relabelMentions(text, before.references, references);
     if (next === text) return;
-    // A result that arrives is no edit of the user's: the prompt that made it stays as it is.
-    if (before.wasEditing === wasEditing) write(next);
+    // A result that arrives is no edit of the user's: the prompt that made it stays as it is. Nor is another language.
+    if (before.wasEditing === wasEditing && (isAnyGone || next !== keptText())) write(next);
     else setText(next);
   });
   return [text, write] as const;
