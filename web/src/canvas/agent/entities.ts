@@ -28,7 +28,7 @@ export async function areEntitiesRead(): Promise<boolean> {
 }
 
 export const UNREAD_WORDS =
-  "该资产已有你没读过的描述，为避免覆盖未作修改；请只传还空着的字段，用户要求改动时才改写已有的";
+  "该资产已有你没读过的描述，为避免覆盖未作修改，也未加入脚本；请用同一个 name 重新调用，描述只传还空着的字段，用户要求改动时才改写已有的";
 
 /** An agent writes over no words but those that it has read. A plug-in acts for the user. */
 export function upsertEntity(projectId: string, { entity, read }: CanvasOp, isAgent: boolean): OpOutcome {
