@@ -7,6 +7,7 @@ import { PAGE_ADDRESS } from "../../page-address.ts";
 const PUBLIC_HOSTS = [
   "ajax.googleapis.com",
   "cdn.jsdelivr.net",
+  "cdn.plot.ly",
   "cdn.tailwindcss.com",
   "cdnjs.cloudflare.com",
   "code.jquery.com",
@@ -14,6 +15,7 @@ const PUBLIC_HOSTS = [
   "fonts.googleapis.com",
   "fonts.gstatic.com",
   "unpkg.com",
+  "www.gstatic.com",
   // The names of SVG and its like, which nobody asks for.
   "www.w3.org",
 ];
@@ -38,6 +40,30 @@ const withoutQuiet = (html: string): string =>
       /^<link/i.test(tag) && !/\srel=.canonical\b/i.test(tag) ? tag : tag.replace(QUIET_ADDRESS, ""),
     );
 
+const TAG = /<[a-z](?:[^=>]+|=\s*"[^"]*"|=\s*'[^']*'|=)*>?/gi;
+const ATTRIBUTE = /\s([^\s"'>/=]+)\s*=\s*(?:"[^"]*"|'[^']*')/g;
+/** A script, code that is shown as it stands, or a tag. Diagrams are drawn. */
+const PART = new RegExp(
+  `<(script|style)\\b.*?(?:</\\1\\b|$)|<(code|pre)\\b(?![^>]*mermaid)(?:(?!</?(?:script|style|\\2)\\b).)*</\\2\\b|${TAG.source}`,
+  "gis",
+);
+/** Goes nowhere: the frame of a page can neither leave it nor open windows. */
+const LEAVING =
+  /(?<![\w.])(?:window\.(?:open\(|location\s*=)|(?:window\.)?location\.(?:href\s*=|assign\(|replace\())\s*(["'`])(?:https?:)?\/\/[^"'`]*\1(?!\s*,(?!\s*["'`]_blank["'`]))/g;
+/** A page that may press its own buttons. */
+const PRESSING = /\bclick\s*[(?.]|\.onclick|trigger|dispatchEvent/;
+
+/** Without code that is only shown, and what waits for a click. */
+function withoutWaiting(html: string): string {
+  const isPressing = PRESSING.test(html);
+  const waiting = (attribute: string) => (isPressing ? attribute.replace(LEAVING, "") : "");
+  return html.replace(PART, (part, script?: string, sample?: string) => {
+    if (script) return part.replace(LEAVING, "");
+    const tags = sample ? (part.match(TAG) ?? []).join("") : part;
+    return tags.replace(ATTRIBUTE, (one, name: string) => (/^onclick$/i.test(name) ? waiting(one) : one));
+  });
+}
+
 /** In quotes, in `url(…)` or behind `src=`. */
 const LOADED = /(?<=(["'`]))(?:https?:)?\/\/.+?(?=\1)|(?<=\burl\(|\b(?:src|url)=)(?:https?:)?\/\/[^\s"')>]+/gis;
 
@@ -50,7 +76,8 @@ function loadedBy(type: unknown, content: string): string[] {
   const isDocument = type === "html:render" || type === "markdown:doc";
   if (!isDocument && isOutside(content)) return [content.trim()];
   const html = type === "markdown:doc" ? marked.parse(content, { async: false }) : content;
-  return (withoutQuiet(html.replaceAll("&amp;", "&")).match(LOADED) ?? []).filter(isOutside);
+  const text = html.replaceAll("&amp;", "&");
+  return (withoutQuiet(isDocument ? withoutWaiting(text) : text).match(LOADED) ?? []).filter(isOutside);
 }
 
 /** Stacks and 3D models have more of them further inside. */
@@ -114,8 +141,13 @@ const readable = (text: string): string =>
     }
   });
 
+/** Whoever names the page of a film names its player. */
+const PLAYER = /^(?:https?:)?\/\/(?:www\.)?youtube(?:-nocookie)?\.com\/embed\/([\w-]{11})(?:\?[\w=&-]*)?$/i;
+
 /** Whether a text names just this address, neither a longer nor a shorter one. */
 export function isNamedIn(text: string, address: string): boolean {
+  const film = PLAYER.exec(address)?.[1];
+  if (film && /\byoutu\.?be/i.test(text) && new RegExp(`[/=]${film}(?![\\w-])`).test(text)) return true;
   const exactly = readable(address)
     .replace(/^https?:\/\/|\/$/gi, "")
     .replace(/\W/g, "\\$&");
