@@ -110,6 +110,8 @@ test.each([
   ["one came before them", "new a b", "Image 1 beside Image 2", "Image 2 beside Image 3"],
   ["another one was put in the place of the only one", "new", "Image 1", "Image 1"],
   ["its picture is there, and the first has gone", "own b c", "Image 1 beside Image 2", "Image 4 beside Image 2"],
+  ["it goes out alone, and what it was made of has gone", "own", "Image 1", "Image 1"],
+  ["so have several pictures", "own", "Image 1 beside Image 2", "Image 1 beside Image 2"],
   ["nothing is connected any more", "", "Image 1 beside Image 2", "Image 1 beside Image 2"],
 ])("a prompt that was written earlier means the same pictures: %s", (_, connected, prompt, expected) => {
   const name = (ids: string) => ids.split(" ").flatMap((id, index) => (id ? reference(id, `Image ${index + 1}`) : []));

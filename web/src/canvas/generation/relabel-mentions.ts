@@ -26,21 +26,22 @@ export function mentionsIn(text: string, references: readonly ComposerReference[
 /**
  * The same for a prompt that was written earlier. A label whose node has gone stays where nothing else that was known
  * then has taken it: a new picture in its place is meant by it. The prompt that made a picture names no other one than
- * it did: what has gone is numbered after all that is there.
+ * it did: what has gone is numbered after all that is there. Where only that picture goes out, it is "Image 1" itself.
  */
 export function relabelWritten(
   nodes: NonNullable<NodeMetadata["mentions"]>["nodes"],
   text: string,
-  now: readonly ComposerReference[],
+  now: readonly (Named & Pick<ComposerReference, "kind">)[],
   isRecord = false,
 ): string {
   const before = Object.entries(nodes).map(([label, nodeId]) => ({ label, nodeId, active: true }));
   const known = new Set(Object.values(nodes));
   const pictures = [...now, ...before].map((_, index) => referenceLabel("image", index));
   const free = pictures.filter((label) => !now.some((one) => one.label === label));
+  const isAlone = now.filter(({ kind }) => kind === "image").length === 1;
   const kept = before.flatMap((one) => {
     if (now.some(({ nodeId }) => nodeId === one.nodeId)) return [];
-    if (isRecord && pictures.includes(one.label)) return { ...one, label: free.shift() ?? "" };
+    if (isRecord && pictures.includes(one.label)) return { ...one, label: isAlone ? one.label : (free.shift() ?? "") };
     return now.some(({ label, nodeId }) => label === one.label && known.has(nodeId)) ? [] : one;
   });
   return relabelMentions(text, before, [...now, ...kept]);
