@@ -114,5 +114,6 @@ export function composeReferenceContext(
     const input = isLabel ? named.get(text) : undefined;
     return input && inPlace.has(input) ? input.text : write(text);
   });
-  return list.contextOf(written.join(""));
+  const texts = [...named].map(([label, { nodeId, text }]) => ({ nodeId, label, text }));
+  return { ...list.contextOf(written.join("")), texts };
 }

@@ -2,6 +2,7 @@ import { writesBackToSelf } from "../../project/model/node-registry.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
 import { generateFromNode } from "./generate-node.ts";
+import { withLostTexts } from "./lost-texts.ts";
 import { generationModeOf, promptOf, promptToRetry } from "./prompt-text.ts";
 import { isRecovered, retryNodeGeneration } from "./retry-node.ts";
 import { findNode, isBegun, type RunOptions } from "./run.ts";
@@ -45,6 +46,7 @@ export async function retryNode(
     await generateFromNode(host, nodeId, generationMode, promptOf(node.metadata), options);
   } else if (startsAnew(node, itemId)) {
     if (isBegun(host, nodeId)) return;
-    await generateFromNode(host, nodeId, generationModeOf(node.type), promptToRetry(node), options);
+    const prompt = withLostTexts(host, node, promptToRetry(node));
+    await generateFromNode(host, nodeId, generationModeOf(node.type), prompt, options);
   } else await retryNodeGeneration(host, nodeId, itemId, options);
 }

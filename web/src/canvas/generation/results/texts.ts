@@ -23,6 +23,7 @@ export async function generateTexts(run: Run, payload: Payload): Promise<void> {
     type: "text",
     fallbackTitle: "Generated Text",
     prompt: payload.prompt,
+    texts: payload.context.texts,
     size: { width, height },
     metadata: {
       prompt: payload.prompt,
