@@ -1,19 +1,9 @@
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { GenerationMode } from "../../types/canvas.ts";
-import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { copyNodes } from "../open/gestures/clipboard.ts";
 import { withLostTexts } from "./lost-texts.ts";
 import { promptToSendAgain } from "./prompt-text.ts";
 import { TestCanvas } from "./test-canvas.ts";
-
-beforeAll(() => {
-  vi.stubGlobal("localStorage", { setItem() {}, getItem: () => null });
-  setUiLanguage("en-US");
-});
-afterAll(() => {
-  setUiLanguage("zh-CN");
-  vi.unstubAllGlobals();
-});
 
 /** A node that was asked for with two texts, one of them in a group. */
 async function made(mode: GenerationMode, prompt: string, answers: TestCanvas["answers"] = []) {
@@ -22,7 +12,7 @@ async function made(mode: GenerationMode, prompt: string, answers: TestCanvas["a
   canvas.add("group", "group");
   canvas.add("style", "text", { content: "like Monet" });
   canvas.add("mood", "text", { content: "at dawn", groupId: "group" });
-  canvas.add("made", mode, { mentions: { text: prompt, nodes: { "Text 1": "style", "Text 2": "mood" } } });
+  canvas.add("made", mode, { mentions: { text: prompt, nodes: { 文本1: "style", 文本2: "mood" } } });
   canvas.connect("style>made", "group>made");
   canvas.answers = answers;
   await canvas.generate("made", mode, prompt);
@@ -60,9 +50,9 @@ test.each<GenerationMode>(["image", "video", "audio", "text"])(
 
 test.each<[GenerationMode, string, string, string]>([
   ["image", "a bay\n\nlike Monet", "a bay\n\nlike Monet", "a bay\n\nlike Monet\n\nat dawn"],
-  ["image", "A sign: Text 1", "A sign: like Monet", "A sign: like Monet\n\nat dawn"],
+  ["image", "A sign: 文本1", "A sign: like Monet", "A sign: like Monet\n\nat dawn"],
   ["image", "like @[asset:logo]", "like @[asset:logo]\n\nlike Monet", "like @[asset:logo]\n\nlike Monet\n\nat dawn"],
-  ["text", "Go on: Text 2", "Go on: Text 1\n\nlike Monet", "Go on: at dawn\n\nlike Monet"],
+  ["text", "Go on: 文本2", "Go on: 文本1\n\nlike Monet", "Go on: at dawn\n\nlike Monet"],
 ])("they come once, and where they were, and assets stay: %s, %s", async (mode, prompt, one, both) => {
   const canvas = await made(mode, prompt);
   const { nodes } = copyNodes({ nodes: [canvas.node("made")], connections: [] }, { x: 0, y: 0 });

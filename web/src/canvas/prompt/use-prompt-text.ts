@@ -68,6 +68,7 @@ export function usePromptText(
       setText(keptText());
       return;
     }
+    // What a deleted text said comes into the prompt at once, or the next order would lack it.
     const gone = before.references.filter(({ nodeId }) => lacks(references)(nodeId));
     const isTextDeleted = isAnyGone && gone.every(({ kind, nodeId }) => kind === "text" && !board.node(nodeId));
     if (isTextDeleted && textWithLost() !== undefined) {

@@ -102,6 +102,7 @@ function startedFrom(node: CanvasNode, { prompt }: Run, typedPrompt: TypedPrompt
   }
   // The prompt that made a picture or a text stays with it.
   const keepsPrompt = type === "image" || type === "text";
+  // That of a film or a sound is the last one, with the texts that went along: they may be deleted.
   const asked =
     metadata.typedPrompt && typedPrompt.texts?.length ? { prompt: typedPrompt.sent, typedPrompt } : { prompt };
   // Other pictures of its stack may still be coming.
