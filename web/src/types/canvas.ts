@@ -61,13 +61,6 @@ export interface TextItem {
   errorDetails?: string;
 }
 
-/** A text that a prompt has taken in, under the name that the prompt may call it by. */
-export interface ConnectedText {
-  nodeId: string;
-  label: string;
-  text: string;
-}
-
 /**
  * What a node knows beyond its frame. The record is open: each kind of node uses its own fields,
  * and fields that nobody here knows are kept as they are.
@@ -91,7 +84,7 @@ export interface NodeMetadata {
 
   prompt?: string;
   /** What the user typed for a prompt that went out with connected texts and names of assets, while that one stands. */
-  typedPrompt?: { text: string; sent: string; texts?: ConnectedText[] };
+  typedPrompt?: { text: string; sent: string };
   /** The nodes behind the labels in the prompt as the panel wrote it: others may come and go while it is closed. */
   mentions?: { text: string; nodes: Record<string, string> };
   /** What the prompt panel edits on a node that already has content, and what a configuration node composes. */

@@ -4,7 +4,6 @@ import { scriptOf } from "../../project/model/script-node.ts";
 import { type CanvasOp, isFields, isText } from "../../project/ops/canvas-op.ts";
 import type { GenerationMode } from "../../types/canvas.ts";
 import { generateFromNode } from "../generation/generate-node.ts";
-import { withLostTexts } from "../generation/lost-texts.ts";
 import { generationModeOf, promptToSendAgain } from "../generation/prompt-text.ts";
 import { findNode } from "../generation/run.ts";
 import { noteFilmOfFrame } from "../generation/script/note-film.ts";
@@ -63,7 +62,7 @@ export async function startGeneration(host: CanvasHost, op: CanvasOp): Promise<O
 
   const way = mode === "text" ? { note: "" } : await makeWay(host, nodeId, op.force === true);
   if ("refusal" in way) return skipped(way.refusal);
-  const prompt = textOf(op.prompt) ?? withLostTexts(host, node, promptToSendAgain(node.metadata), mode);
+  const prompt = textOf(op.prompt) ?? promptToSendAgain(node.metadata);
   return begin(host, (aside, answer) =>
     generateFromNode(aside, nodeId, mode, prompt, {
       onPlaced(resultId) {

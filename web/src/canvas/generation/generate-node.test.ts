@@ -201,7 +201,7 @@ test("a film gets the picture that is connected to it, and so does the film made
   );
   const [second] = await canvas.generate("film", "video", "it runs on");
   expect(canvas.tasks[1]?.references).toHaveLength(1);
-  expect(second?.metadata.typedPrompt).toEqual({ text: "it runs on", sent: "it runs on", texts: [] });
+  expect(second?.metadata.typedPrompt).toEqual({ text: "it runs on", sent: "it runs on" });
   const lines = canvas.connections.filter(({ toNodeId }) => toNodeId === second?.id);
   expect(lines.map(({ fromNodeId, lineage = false }) => [fromNodeId, lineage])).toEqual([
     ["film", true],

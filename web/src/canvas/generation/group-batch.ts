@@ -1,7 +1,6 @@
 import type { CanvasNode } from "../../types/canvas.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
 import { generateFromNode } from "./generate-node.ts";
-import { withLostTexts } from "./lost-texts.ts";
 import { promptToSendAgain } from "./prompt-text.ts";
 import { errorText, findNode, type StartedRun } from "./run.ts";
 import { waitsForFrame } from "./script/ready-frame.ts";
@@ -42,7 +41,7 @@ async function startFilm(host: CanvasHost, film: CanvasNode, services: Generatio
 }
 
 /** Resolves once it is clear whether the film is being made: a setting may be missing, or its service refuse it. */
-function makeFilm(host: CanvasHost, film: CanvasNode, services: GenerationServices): Promise<boolean> {
+function makeFilm(host: CanvasHost, { id, metadata }: CanvasNode, services: GenerationServices): Promise<boolean> {
   return new Promise((resolve) => {
     let filmId = "";
     const onStarted = ({ nodeId, taskIds }: StartedRun) => {
@@ -51,8 +50,9 @@ function makeFilm(host: CanvasHost, film: CanvasNode, services: GenerationServic
       if (taskIds.length === 0) setTimeout(() => resolve(true), REFUSAL_MS);
     };
     const isMade = () => filmId !== "" && findNode(host, filmId)?.metadata.status !== "error";
-    const prompt = withLostTexts(host, film, promptToSendAgain(film.metadata));
-    void generateFromNode(host, film.id, "video", prompt, { services, onStarted }).then(() => resolve(isMade()));
+    void generateFromNode(host, id, "video", promptToSendAgain(metadata), { services, onStarted }).then(() =>
+      resolve(isMade()),
+    );
   });
 }
 

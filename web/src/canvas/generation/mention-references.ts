@@ -71,7 +71,7 @@ export function meantBy(
 }
 
 /** It was asked for before it took the first place among those of its own node. */
-export const isRecord = ({ node }: MentionSource, [first]: readonly ComposerReference[]): boolean =>
+const isRecord = ({ node }: MentionSource, [first]: readonly ComposerReference[]): boolean =>
   node.metadata.composerContent === undefined && first?.nodeId === node.id;
 
 /** A prompt that was written earlier, with the labels that its references have now: as it is shown, and as it is sent. */

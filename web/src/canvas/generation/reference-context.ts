@@ -114,6 +114,5 @@ export function composeReferenceContext(
     const input = isLabel ? named.get(text) : undefined;
     return input && inPlace.has(input) ? input.text : write(text);
   });
-  const texts = [...named].map(([label, { nodeId, text }]) => ({ nodeId, label, text }));
-  return { ...list.contextOf(written.join("")), texts };
+  return list.contextOf(written.join(""));
 }

@@ -1,4 +1,3 @@
-import type { ConnectedText } from "../../types/canvas.ts";
 import type { ReferenceImage, ReferenceMedia } from "../../types/media.ts";
 
 interface Named {
@@ -17,8 +16,6 @@ export type ReferenceInput =
 /** What one generation sends: the prompt as the model reads it, and the media in the order of their labels. */
 export interface GenerationRequestContext {
   prompt: string;
-  /** What the prompt has taken in. */
-  texts?: ConnectedText[];
   referenceImages: readonly ReferenceImage[];
   referenceVideos: readonly ReferenceMedia[];
   referenceAudios: readonly ReferenceMedia[];

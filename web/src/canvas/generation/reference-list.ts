@@ -11,8 +11,7 @@ type AnyFile = ReferenceImage | ReferenceMedia;
 const addressOf = (file: AnyFile) => ("dataUrl" in file ? file.dataUrl || file.url : file.url);
 
 /** Whether the text stands in the prompt already, on lines of its own: an earlier composition has put it there. */
-export const standsIn = (prompt: string, text: string): boolean =>
-  `\n${prompt.trim()}\n`.includes(`\n${text.trim()}\n`);
+const standsIn = (prompt: string, text: string): boolean => `\n${prompt.trim()}\n`.includes(`\n${text.trim()}\n`);
 
 /** What goes out with a prompt, each thing once. A medium's label is its place in the list of its kind. */
 export class ReferenceList {

@@ -13,7 +13,6 @@ import type { CanvasNode, GenerationMode, NodeMetadata } from "../../types/canva
 import { resolveNodeGenerationConfig } from "../node-settings/node-config.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
 import { maskPrompt, planExecution } from "./generate-node.ts";
-import { withLostTexts } from "./lost-texts.ts";
 import { makeFilm, makePicture, makeSound } from "./make-media.ts";
 import { withPresentLabels } from "./mention-references.ts";
 import { drawModels, referencedModels } from "./model-views.ts";
@@ -67,7 +66,7 @@ const isFromElsewhere = (node: CanvasNode): boolean =>
 function panelPrompt(host: CanvasHost, node: CanvasNode): string | undefined {
   const { content, composerContent, prompt, typedPrompt } = node.metadata;
   if (!content) {
-    if (!isFromElsewhere(node)) return withLostTexts(host, node, promptToRetry(node));
+    if (!isFromElsewhere(node)) return promptToRetry(node);
     return typedPrompt && typedPrompt.sent !== prompt ? prompt : undefined;
   }
   if (!composerContent?.trim()) return undefined;
@@ -83,7 +82,7 @@ function panelPrompt(host: CanvasHost, node: CanvasNode): string | undefined {
 
 function wordingOf(host: CanvasHost, node: CanvasNode, source: CanvasNode): string | undefined {
   if (source !== node) return promptOf(source.metadata) || node.metadata.prompt || "";
-  return isRecorded(node) ? panelPrompt(host, node) : withLostTexts(host, node, promptToRetry(node));
+  return isRecorded(node) ? panelPrompt(host, node) : promptToRetry(node);
 }
 
 /** Pictures that a node holds already aren't what another one for it is made of. */
@@ -143,8 +142,7 @@ function recordOf(retry: Retry, payload: Payload): NodeMetadata {
   const { mode, config, node, source, wording, keepsReferences } = retry;
   const { prompt, context } = payload;
   const providerOptions = optionsOf(retry);
-  const typedPrompt =
-    source === node && wording !== undefined ? { text: wording, sent: prompt, texts: context.texts } : undefined;
+  const typedPrompt = source === node && wording !== undefined ? { text: wording, sent: prompt } : undefined;
   switch (mode) {
     case "image": {
       // The others of the stack were made as the node remembers it.

@@ -2,7 +2,6 @@ import { writesBackToSelf } from "../../project/model/node-registry.ts";
 import type { CanvasNode } from "../../types/canvas.ts";
 import type { CanvasHost } from "../open/host-contract.ts";
 import { generateFromNode } from "./generate-node.ts";
-import { withLostTexts } from "./lost-texts.ts";
 import { generationModeOf, promptOf, promptToRetry } from "./prompt-text.ts";
 import { isRecovered, retryNodeGeneration } from "./retry-node.ts";
 import { findNode, isBegun, type RunOptions } from "./run.ts";
@@ -46,7 +45,6 @@ export async function retryNode(
     await generateFromNode(host, nodeId, generationMode, promptOf(node.metadata), options);
   } else if (startsAnew(node, itemId)) {
     if (isBegun(host, nodeId)) return;
-    const prompt = withLostTexts(host, node, promptToRetry(node));
-    await generateFromNode(host, nodeId, generationModeOf(node.type), prompt, options);
+    await generateFromNode(host, nodeId, generationModeOf(node.type), promptToRetry(node), options);
   } else await retryNodeGeneration(host, nodeId, itemId, options);
 }

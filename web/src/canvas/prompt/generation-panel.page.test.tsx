@@ -161,19 +161,6 @@ test("the prompt that made a picture names no other one than it did, when its no
   expect(generate).toHaveBeenCalledWith(host(), "a", "image", "Image 3 over Image 2", expect.anything());
 });
 
-test("the words of a text that is deleted come into the prompt that made a picture with it", async () => {
-  const sent = "a bay\n\nlike Monet";
-  const made = { content: PIXEL, prompt: sent, typedPrompt: { text: "a bay", sent } };
-  await show(node("a", "image", made), [node("style", "text", { content: "like Monet" })]);
-  await expect.element(page.getByRole("textbox")).toHaveTextContent(/^a bay$/);
-  session.canvas.board.edit(({ nodes }) => ({ nodes: nodes.filter(({ id }) => id !== "style"), connections: [] }));
-  await expect.element(page.getByRole("textbox")).toHaveTextContent("like Monet");
-  await button("Generate").click();
-  expect(generate).toHaveBeenCalledWith(host(), "a", "image", sent, expect.anything());
-  session.canvas.history.undo();
-  await expect.element(page.getByRole("textbox")).toHaveTextContent(/^a bay$/);
-});
-
 test.each(["open", "opened anew"])(
   "what was connected after it was named is still meant once it is made, %s",
   async (panel) => {

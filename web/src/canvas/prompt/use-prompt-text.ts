@@ -1,6 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { ComposerReference } from "../../project/graph/references.ts";
-import { promptWithLostTexts } from "../generation/lost-texts.ts";
 import { type MentionSource, meantBy, withPresentLabels } from "../generation/mention-references.ts";
 import { isEditing, promptPatch, promptToSendAgain } from "../generation/prompt-text.ts";
 import { mentionsIn, relabelMentions } from "../generation/relabel-mentions.ts";
@@ -40,8 +39,7 @@ export function usePromptText(
   const { board } = useCanvas();
   const wasRestored = useRestored();
   const kept = () => [promptToSendAgain(node.metadata), { ...asked, ...board.getState() }, references] as const;
-  const textWithLost = () => promptWithLostTexts({ ...asked, ...board.getState() }, references);
-  const keptText = () => textWithLost() ?? withPresentLabels(...kept());
+  const keptText = () => withPresentLabels(...kept());
   const [text, setText] = useState(keptText);
   const write = (next: string) => {
     setText(next);
@@ -65,13 +63,6 @@ export function usePromptText(
     const isAnyGone = before.references.some(({ nodeId }) => lacks(references)(nodeId));
     // A copy's prompt names pictures that are connected to it one by one.
     if (!isAnyGone && Object.values(meantBy(...kept()) ?? {}).some(lacks(before.references))) {
-      setText(keptText());
-      return;
-    }
-    // What a deleted text said comes into the prompt at once, or the next order would lack it.
-    const gone = before.references.filter(({ nodeId }) => lacks(references)(nodeId));
-    const isTextDeleted = isAnyGone && gone.every(({ kind, nodeId }) => kind === "text" && !board.node(nodeId));
-    if (isTextDeleted && textWithLost() !== undefined) {
       setText(keptText());
       return;
     }

@@ -4,7 +4,6 @@ import { readAssetRef } from "../../lib/script/read-record.ts";
 import {
   type CanvasNode,
   CanvasNodeType,
-  type ConnectedText,
   type NodeField,
   type NodeMetadata,
   type ProviderOptions,
@@ -21,7 +20,6 @@ const count: Reader<string | number> = (value) => text(value) ?? number(value);
 const textList: Reader<string[]> = (value) => (Array.isArray(value) && value.every(isText) ? value : undefined);
 const textMap: Reader<Record<string, string>> = (value) =>
   isFields(value) && Object.values(value).every(isText) ? (value as Record<string, string>) : undefined;
-const connectedText = knownRecord<ConnectedText>({ nodeId: text, label: text, text }, "nodeId", "label", "text");
 /** Has a reader of its own, which is asked wherever it is used. */
 const script: Reader<ScriptRecord> = (value) => (isFields(value) ? (value as unknown as ScriptRecord) : undefined);
 const providerOptions: Reader<ProviderOptions> = (value) =>
@@ -47,7 +45,7 @@ const NAMED: FieldReaders<Pick<NodeMetadata, NodeField>> = {
   groupId: text,
 
   prompt: text,
-  typedPrompt: knownRecord({ text, sent: text, texts: knownList(connectedText) }, "text", "sent"),
+  typedPrompt: knownRecord({ text, sent: text }, "text", "sent"),
   mentions: knownRecord({ text, nodes: textMap }, "text", "nodes"),
   composerContent: text,
   generationMode: oneOf("image", "text", "video", "audio"),

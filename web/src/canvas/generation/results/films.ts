@@ -29,7 +29,6 @@ export async function generateFilm(run: Run, payload: Payload): Promise<void> {
     type: "video",
     fallbackTitle: "Generated Video",
     prompt: payload.prompt,
-    texts: payload.context.texts,
     size: sizeFromAspectSpec(config.size, width, height) ?? { width, height },
     metadata: {
       ...filmRecord(run, payload),

@@ -64,7 +64,6 @@ export async function generateImages(
     type: "image",
     fallbackTitle: "Generated Image",
     prompt,
-    texts: context.texts,
     size: { width: box.width, height: box.height },
     metadata: {
       ...metadata,

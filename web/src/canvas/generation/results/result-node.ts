@@ -7,7 +7,6 @@ import { firstCharacters } from "../../../ui/shared/format.ts";
 import type { CanvasContent } from "../../open/board.ts";
 import { originalTitle } from "../../open/gestures/clipboard.ts";
 import { connectionBetween } from "../lineage.ts";
-import type { GenerationRequestContext } from "../reference-input.ts";
 import { findNode, type Run } from "../run.ts";
 
 /** How far a result stands from the node that it came from. */
@@ -21,8 +20,6 @@ export interface NewResult {
   /** The title of a result that has no prompt. */
   fallbackTitle: string;
   prompt: string;
-  /** The connected texts in it. */
-  texts: GenerationRequestContext["texts"];
   size: Size;
   metadata: NodeMetadata;
   /** Audio stands on the height of its source's middle, everything else begins at the same height. */
@@ -89,9 +86,8 @@ export function givenName({ type, title, metadata: { prompt = "", typedPrompt } 
   return [title, originalTitle(title)].some(isOwn) ? undefined : title || undefined;
 }
 
-type TypedPrompt = NonNullable<NodeMetadata["typedPrompt"]>;
 /** The node that a generation was started from, while its result is made in another one. */
-function startedFrom(node: CanvasNode, { prompt }: Run, typedPrompt: TypedPrompt): CanvasNode {
+function startedFrom(node: CanvasNode, { prompt }: Run): CanvasNode {
   const { type, metadata } = node;
   if (!isBuiltinNodeType(type)) return node;
   const rest = { ...metadata, errorDetails: undefined };
@@ -102,12 +98,9 @@ function startedFrom(node: CanvasNode, { prompt }: Run, typedPrompt: TypedPrompt
   }
   // The prompt that made a picture or a text stays with it.
   const keepsPrompt = type === "image" || type === "text";
-  // That of a film or a sound is the last one, with the texts that went along: they may be deleted.
-  const asked =
-    metadata.typedPrompt && typedPrompt.texts?.length ? { prompt: typedPrompt.sent, typedPrompt } : { prompt };
   // Other pictures of its stack may still be coming.
   const status = metadata.status === "loading" ? "loading" : "success";
-  return { ...node, metadata: { ...rest, ...(!keepsPrompt && asked), status } };
+  return { ...node, metadata: { ...rest, ...(!keepsPrompt && { prompt }), status } };
 }
 
 /** Puts the waiting result on the canvas and answers with its id. Whoever stops the result stops its run. */
@@ -140,7 +133,7 @@ function putResult(run: Run, result: NewResult): string {
   // While the references were read it may have got content, or have gone.
   const source = run.source && findNode(host, run.source.id);
   const promptTitle = titleOf(result.prompt) || result.fallbackTitle;
-  const typedPrompt = { text: run.prompt, sent: result.prompt, texts: result.texts };
+  const typedPrompt = { text: run.prompt, sent: result.prompt };
   if (source && isFilledItself(source, result.type)) {
     const title = run.title ?? givenName(source) ?? promptTitle;
     host.setNodes((nodes) =>
@@ -167,7 +160,7 @@ function putResult(run: Run, result: NewResult): string {
       // A film that is made from another one gets its references too: the prompt can be sent again as it was typed.
       metadata: source?.type === "video" && result.type === "video" ? { ...made, typedPrompt } : made,
     };
-    return [...nodes.map((one) => (one.id === source?.id ? startedFrom(one, run, typedPrompt) : one)), node];
+    return [...nodes.map((one) => (one.id === source?.id ? startedFrom(one, run) : one)), node];
   });
   if (source) {
     const connect = result.connect ?? ((from, resultId) => [connectionBetween(from.id, resultId)]);

@@ -21,7 +21,6 @@ export async function generateSound(run: Run, payload: Payload): Promise<void> {
     type: "audio",
     fallbackTitle: "Generated Audio",
     prompt: payload.prompt,
-    texts: payload.context.texts,
     size: { width, height },
     isCentred: true,
     metadata: { ...soundRecord(run, payload), status: "loading", remoteTask: undefined },

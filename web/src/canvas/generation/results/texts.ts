@@ -23,7 +23,6 @@ export async function generateTexts(run: Run, payload: Payload): Promise<void> {
     type: "text",
     fallbackTitle: "Generated Text",
     prompt: payload.prompt,
-    texts: payload.context.texts,
     size: { width, height },
     metadata: {
       prompt: payload.prompt,

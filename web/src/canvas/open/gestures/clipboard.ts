@@ -59,14 +59,7 @@ function renameMentions(metadata: NodeMetadata, ids: ReadonlyMap<string, string>
       reference3dViews: Object.fromEntries(Object.entries(views).map(([id, view]) => [copyOf(id), view])),
     }),
     ...(prompt && { prompt: rename(prompt) }),
-    ...(typed && {
-      typedPrompt: {
-        text: rename(typed.text),
-        sent: rename(typed.sent),
-        // Whatever isn't copied along is lost to the copy.
-        texts: typed.texts?.map((one) => ({ ...one, nodeId: ids.get(one.nodeId) ?? "" })),
-      },
-    }),
+    ...(typed && { typedPrompt: { text: rename(typed.text), sent: rename(typed.sent) } }),
     ...(composerContent && { composerContent: rename(composerContent) }),
   };
 }
