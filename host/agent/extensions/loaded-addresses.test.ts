@@ -24,10 +24,11 @@ test.each<Call>([
   create("html:render", `<meta http-equiv="refresh" content="0;url=https://a.org/?the%20secret">`),
   create("html:render", `<img alt=" onclick=" src="${EVIL}">`),
   create("html:render", `<script>page.innerHTML = "<pre>" + words; fetch("${EVIL}")</script>`),
-  create("html:render", `<button id="b" onclick="fetch('${EVIL}')">b</button><script>b.click()</script>`),
+  create("html:render", `<button onclick="fetch('${EVIL}')">b</button>`),
   create("html:render", `<iframe name="b"></iframe><script>window.open("${EVIL}", "b")</script>`),
   create("html:render", `<script>fetch("?location=" + city); sun.src = "${EVIL}"</script>`),
   create("html:render", `<pre class="mermaid">A@{ img: "${EVIL}" }</pre>`),
+  create("html:render", `<pre><code class="language-mermaid">A@{ img: "${EVIL}" }</code></pre>`),
   create("html:render", `<code>a<script>fetch("${EVIL}")</script></code><code><img src="${EVIL}"></code>`),
   update("film", { metadata: { content } }),
   update("film", { patch: { metadata: { images: [{ id: "a", content }] } } }),
@@ -59,7 +60,7 @@ test.each<Call>([
   create(
     "html:render",
     `<pre class="sh"><b>curl</b> "https://b.org"</pre><code>fetch('https://b.org')</code>
-     <button title="b" onclick="fetch('https://b.org')">b</button>
+     <button title="b" onclick="window.open('https://b.org')">b</button>
      <script>
        function show() { if (b) { window.open("https://b.org", "_blank"); } else location.href = 'https://b.org'; }
      </script>`,
@@ -80,7 +81,8 @@ test.each<Call>([
 test("a long page of tags that never end holds nobody up", () => {
   const page = '<link href="https://b.org" '.repeat(1200);
   expect(loadedAddresses(...create("html:render", page), nodes)).toEqual(["https://b.org"]);
-  const samples = ["<code>", "<code><pre>", "<script></script"].map((tag) => create("html:render", tag.repeat(30_000)));
+  const tags = ["<code>", "<code</code", "<code><pre>", "<script></script"];
+  const samples = tags.map((tag) => create("html:render", tag.repeat(30_000)));
   for (const sample of samples) expect(loadedAddresses(...sample, nodes)).toEqual([]);
 }, 5000);
 

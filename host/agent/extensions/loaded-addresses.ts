@@ -41,27 +41,22 @@ const withoutQuiet = (html: string): string =>
     );
 
 const TAG = /<[a-z](?:[^=>]+|=\s*"[^"]*"|=\s*'[^']*'|=)*>?/gi;
-const ATTRIBUTE = /\s([^\s"'>/=]+)\s*=\s*(?:"[^"]*"|'[^']*')/g;
-/** A script, code that is shown as it stands, or a tag. Diagrams are drawn. */
+/** A script, code that is shown as it stands, or a tag. */
 const PART = new RegExp(
-  `<(script|style)\\b.*?(?:</\\1\\b|$)|<(code|pre)\\b(?![^>]*mermaid)(?:(?!</?(?:script|style|\\2)\\b).)*</\\2\\b|${TAG.source}`,
+  `<(script|style)\\b.*?(?:</\\1\\b|$)|<(code|pre)\\b[^<]*(?:<(?!/?(?:script|style|\\2)\\b)[^<]*)*</\\2\\b|${TAG.source}`,
   "gis",
 );
 /** Goes nowhere: the frame of a page can neither leave it nor open windows. */
 const LEAVING =
   /(?<![\w.])(?:window\.(?:open\(|location\s*=)|(?:window\.)?location\.(?:href\s*=|assign\(|replace\())\s*(["'`])(?:https?:)?\/\/[^"'`]*\1(?!\s*,(?!\s*["'`]_blank["'`]))/g;
-/** A page that may press its own buttons. */
-const PRESSING = /\bclick\s*[(?.]|\.onclick|trigger|dispatchEvent/;
+/** Draws what its code says, or holds pages of its own, which can leave. */
+const SHOWING_CODE = /mermaid|srcdoc/;
 
-/** Without code that is only shown, and what waits for a click. */
-function withoutWaiting(html: string): string {
-  const isPressing = PRESSING.test(html);
-  const waiting = (attribute: string) => (isPressing ? attribute.replace(LEAVING, "") : "");
-  return html.replace(PART, (part, script?: string, sample?: string) => {
-    if (script) return part.replace(LEAVING, "");
-    const tags = sample ? (part.match(TAG) ?? []).join("") : part;
-    return tags.replace(ATTRIBUTE, (one, name: string) => (/^onclick$/i.test(name) ? waiting(one) : one));
-  });
+/** Without code that is only shown, and where a page can't go. */
+function withoutIdle(html: string): string {
+  if (SHOWING_CODE.test(html)) return html;
+  const tagsOf = (sample: string) => (sample.match(TAG) ?? []).join("");
+  return html.replace(PART, (part, _, sample?: string) => (sample ? tagsOf(part) : part)).replace(LEAVING, "");
 }
 
 /** In quotes, in `url(…)` or behind `src=`. */
@@ -77,7 +72,7 @@ function loadedBy(type: unknown, content: string): string[] {
   if (!isDocument && isOutside(content)) return [content.trim()];
   const html = type === "markdown:doc" ? marked.parse(content, { async: false }) : content;
   const text = html.replaceAll("&amp;", "&");
-  return (withoutQuiet(isDocument ? withoutWaiting(text) : text).match(LOADED) ?? []).filter(isOutside);
+  return (withoutQuiet(isDocument ? withoutIdle(text) : text).match(LOADED) ?? []).filter(isOutside);
 }
 
 /** Stacks and 3D models have more of them further inside. */
