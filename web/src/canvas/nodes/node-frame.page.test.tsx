@@ -8,7 +8,7 @@ import type { NodeContext } from "../../project/model/node-context.ts";
 import { registerNodeTypes, unregisterNodeTypes } from "../../project/model/node-registry.ts";
 import { resizeAboutCentre } from "../../project/model/node-size.ts";
 import { useProjectStore } from "../../project/store/project-store.ts";
-import type { CanvasNode, Connection, NodeMetadata } from "../../types/canvas.ts";
+import type { CanvasNode, Connection, NodeMetadata, Point } from "../../types/canvas.ts";
 import { takeDoubleClicksForOne } from "../../ui/controls/double-click.ts";
 import { setUiLanguage } from "../../ui/i18n/runtime.ts";
 import { writeText } from "../open/actions/change-node.ts";
@@ -433,6 +433,31 @@ test("a press on a player's own button means its node, and leaves the canvas its
   await userEvent.keyboard("{Delete}");
   expect(state().nodes.map(({ id }) => id)).toEqual(["t"]);
   stop();
+});
+
+test.each([
+  ["film", "video", "film.mp4", 335],
+  ["sound", "audio", "tone.mp3", 267],
+])("a line ends on the buttons of a %s, and the view is moved from there", async (id, type, file, y) => {
+  await show([node("t", "text", 100), node(id, type, 500, { content: `${inject("standIns")}/media/${file}` })]);
+  const player = page.getByLabelText(id).element() as HTMLMediaElement;
+  await expect.poll(() => player.readyState).toBeGreaterThan(0);
+  const drag = (sourcePosition: Point, targetPosition: Point) => {
+    const surface = page.elementLocator(document.querySelector(".canvas-surface") as HTMLElement);
+    return userEvent.dragAndDrop(surface, surface, { sourcePosition, targetPosition });
+  };
+  await frame("t").hover();
+  await drag({ x: 400, y: 250 }, { x: 650, y });
+  expect(state()).toMatchObject({ connecting: null, connections: [{ fromNodeId: "t", toNodeId: id }] });
+
+  canvas.board.set({ tool: "select" });
+  for (const key of [" ", "Control"]) {
+    canvas.camera.set({ x: 0, y: 0, k: 1 });
+    await userEvent.keyboard(`{${key}>}`);
+    await drag({ x: 650, y }, { x: 700, y });
+    await userEvent.keyboard(`{/${key}}`);
+    expect([key, canvas.camera.get(), player.currentTime]).toEqual([key, { x: 50, y: 0, k: 1 }, 0]);
+  }
 });
 
 test("a box ends where the hand lets go, also over a page that a node shows", async () => {

@@ -57,7 +57,10 @@ export function CanvasSurface({ Frame, onDropFiles, children }: CanvasSurfacePro
       drawGrid(gridLayer as SVGSVGElement, board.getState().backgroundMode, view, camera.surface());
     };
     const showTool = () => {
-      root.setAttribute("data-tool", held.effectiveTool(board.getState().tool));
+      const { tool } = board.getState();
+      const now = held.effectiveTool(tool);
+      root.setAttribute("data-tool", now);
+      root.toggleAttribute("data-tool-held", now !== tool);
     };
     measure();
     // From a larger window, or after an undo, the view may lie where nothing is: the work would seem to be gone.
