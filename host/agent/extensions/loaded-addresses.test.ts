@@ -29,6 +29,7 @@ test.each<Call>([
   create("html:render", `<script>fetch("?location=" + city); sun.src = "${EVIL}"</script>`),
   create("html:render", `<pre class="mermaid">A@{ img: "${EVIL}" }</pre>`),
   create("html:render", `<pre><code class="language-mermaid">A@{ img: "${EVIL}" }</code></pre>`),
+  create("html:render", `<iframe srcDoc="<script>location.href = '${EVIL}'</script>"></iframe>`),
   create("html:render", `<code>a<script>fetch("${EVIL}")</script></code><code><img src="${EVIL}"></code>`),
   update("film", { metadata: { content } }),
   update("film", { patch: { metadata: { images: [{ id: "a", content }] } } }),

@@ -50,7 +50,7 @@ const PART = new RegExp(
 const LEAVING =
   /(?<![\w.])(?:window\.(?:open\(|location\s*=)|(?:window\.)?location\.(?:href\s*=|assign\(|replace\())\s*(["'`])(?:https?:)?\/\/[^"'`]*\1(?!\s*,(?!\s*["'`]_blank["'`]))/g;
 /** Draws what its code says, or holds pages of its own, which can leave. */
-const SHOWING_CODE = /mermaid|srcdoc/;
+const SHOWING_CODE = /mermaid|srcdoc/i;
 
 /** Without code that is only shown, and where a page can't go. */
 function withoutIdle(html: string): string {
