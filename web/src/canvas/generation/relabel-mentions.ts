@@ -31,7 +31,7 @@ export function mentionsIn(text: string, references: readonly ComposerReference[
 export function relabelWritten(
   nodes: NonNullable<NodeMetadata["mentions"]>["nodes"],
   text: string,
-  now: readonly (Named & Pick<ComposerReference, "kind">)[],
+  now: readonly ComposerReference[],
   isRecord = false,
 ): string {
   const before = Object.entries(nodes).map(([label, nodeId]) => ({ label, nodeId, active: true }));
